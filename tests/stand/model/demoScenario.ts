@@ -3,7 +3,7 @@ import type { Conversation } from './conversation.ts';
 import { quotedIn } from './demoChecks.ts';
 import { carryOutSimplePlan } from './demoPlan.ts';
 import { asRecord } from './json.ts';
-import { currentOutline, type OutlineElement, outlineElements } from './outline.ts';
+import { currentOutline, type OutlineElement, outlineElements, outlinesIn } from './outline.ts';
 import { addressIn, earlierAddress, pageToOpen, partsThisTurn, requestOf } from './request.ts';
 import {
   byRole,
@@ -19,7 +19,7 @@ import {
 export const JUDGES = {
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
   reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
-  reader: { when: asksFor('faults'), answer: () => callTool('return_answer', { faults: [], missing: [] }) },
+  reader: { when: asksOfReports, answer: readReports },
   weigher: {
     when: userSays('<claim>'),
     answer: () => callTool('return_answer', { defence: '', fact: '', reason: '', verdict: 'stands' }),
@@ -39,7 +39,6 @@ export const demoScenario = byRole({
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   ...JUDGES,
-  reader: { when: asksFor('faults'), answer: readReports },
   retest: { when: systemSays('repeated the steps of a known defect'), answer: judgeRetest },
   planChat: { when: systemSays('talk with the user about a saved test plan'), answer: talkAboutPlan },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
@@ -51,6 +50,10 @@ export const demoScenario = byRole({
   agent: { when: offersTool('click_at'), answer: lookAround },
   chat: { answer: chat },
 });
+
+function asksOfReports(conversation: Conversation): boolean {
+  return asksFor('faults')(conversation) || asksFor('parts')(conversation);
+}
 
 function asksFor(field: string) {
   return ({ tools: [tool] }: Conversation): boolean =>
@@ -89,7 +92,8 @@ function classify(conversation: Conversation): Answer {
 /** What a script leaves out is what people test a page for. */
 function readReports(conversation: Conversation): Answer {
   const isLeftOut = lastUserText(conversation).includes(`Left out: ${LEFT_OUT}`);
-  return callTool('return_answer', { faults: [], missing: isLeftOut ? [LEFT_OUT] : [] });
+  const parts = [{ part: isLeftOut ? LEFT_OUT : 'All', testedBy: isLeftOut ? '' : 'Done' }];
+  return callTool('return_answer', { faults: [], parts });
 }
 
 /** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */
@@ -208,7 +212,8 @@ function finish(conversation: Conversation, tried: string[]): Answer {
   }
   const reported = actionsThisTurn(conversation).some(({ name }) => name === 'assistant_v2_report');
   if (reported || !offersTool('assistant_v2_report')(conversation)) return say(summary);
-  const [first = 'the page'] = tried;
+  // At the top every page has the same. The rest may come from earlier tasks in this browser, such as what is in a cart.
+  const top = outlineElements(outlinesIn(conversation)[0] ?? '').find(({ name }) => name);
   const asked = quotedIn(requestOf(conversation));
   const isAllDone = asked.length > 0 && asked.every(label => tried.includes(label));
   return act(conversation, 'assistant_v2_report', {
@@ -229,7 +234,7 @@ function finish(conversation: Conversation, tried: string[]): Answer {
         {
           type: 'verify',
           text: 'The page is there',
-          criteria: [{ check: `"${first}" is on the page`, strict: true }],
+          criteria: [{ check: `"${top?.name ?? 'the page'}" is on the page`, strict: true }],
         },
       ],
     },

@@ -22,14 +22,18 @@ export function outlineElements(outline: string): OutlineElement[] {
 }
 
 /** The newest text of the conversation that holds an outline, if any. */
-export function currentOutline(conversation: Conversation): string | undefined {
+export const currentOutline = (conversation: Conversation): string | undefined =>
+  outlinesIn(conversation).at(-1);
+
+/** Oldest first. Later ones may hold only what has changed. */
+export function outlinesIn(conversation: Conversation): string[] {
   const texts = conversation.messages.flatMap(message =>
     message.parts.flatMap(part => {
       if (part.kind === 'text') return [part.text];
       return part.kind === 'toolResult' ? textsIn(part.result) : [];
     }),
   );
-  return texts.findLast(text => text.includes('[ref='));
+  return texts.filter(text => text.includes('[ref='));
 }
 
 /**

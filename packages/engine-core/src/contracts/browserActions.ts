@@ -86,6 +86,8 @@ export type BrowserActionName = keyof BrowserActionArgs;
 export interface CommonActionArgs extends DialogOptions {
   /** Answer with a full outline instead of the changes. */
   fullSnapshot?: boolean;
+  /** It follows others in one answer, so the agent has not read yet what came of those. */
+  goesOn?: boolean;
   /** What the action is for, in the model's words. */
   intent?: string;
 }

@@ -99,6 +99,8 @@ export interface UserPlaces {
   files: string[];
   /** Where the user's stored secrets may go, the app itself included. Absent: into the app, whoever has named its address. */
   secretHosts?: string[];
+  /** Somebody else may have written the plan, which then does not say into which fields secrets go. */
+  hasOthersPlans?: boolean;
 }
 
 /** The wait for writes that the page had sent to its own origin. */

@@ -24,6 +24,8 @@ export interface ScopeCheckpointData {
   /** Some plan signs up, so the user may name an address for it. */
   testEmailNeeded?: boolean;
   notices?: SessionNotice[];
+  /** The size in which the user wants to see the app. */
+  layout?: LayoutPreset;
   /** The project has a test account; absent when that could not be read. */
   hasExistingCredentials?: boolean;
 }
@@ -70,6 +72,8 @@ export interface PlanItem {
 
 export interface FindingsCheckpointData {
   tested_areas: TestedArea[];
+  /** Addresses of the app that agents were sent to. None for an app on a phone. */
+  places?: string[];
   verdict: FindingsVerdict;
   suggestions?: FindingsSuggestion[];
   reported_issues?: FindingsIssue[];
@@ -88,6 +92,8 @@ export interface TestedArea {
   draft_steps?: (PlanStep & { area?: string })[];
   /** What its author calls that plan, where it is not the area's name. */
   draft_title?: string;
+  /** Nobody has carried out those steps as they stand there now. */
+  is_untried?: true;
   coverage_tested?: string[];
   coverage_not_tested?: string[];
   /** The size in which its agent saw the app, where it was not the chat's own. */

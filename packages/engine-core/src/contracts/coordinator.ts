@@ -85,12 +85,16 @@ export interface ChildState extends ChildInfo {
 }
 
 export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary'> {
+  /** Where it began. */
+  startUrl?: string;
   /** What its whole record says of the app: the status alone would hide warnings. Older ones have none. */
   verdict?: RunVerdict;
 }
 
 /** What `ChatSession.unfinishedWork` holds, so that neither a failure nor a restart loses it. */
 export interface UnfinishedWork {
+  /** What the user wants at this moment, message by message, each with its time. */
+  asked?: readonly AskedFor[];
   wait?: ResumableWaitPause;
   /** When the wait began. */
   waitSince?: number;
@@ -101,6 +105,17 @@ export interface UnfinishedWork {
   approvedSince?: number;
   /** Files that the user attached, which agents still need. */
   attachments?: readonly AttachmentMeta[];
+  /** Addresses that the user has named, while nobody knows yet whether the tests are meant to be there. */
+  places?: readonly string[];
+}
+
+export interface AskedFor {
+  text: string;
+  at: number;
+  /** What the lead agent had asked or offered: without that a "yes" asks for nothing. */
+  repliesTo?: string;
+  /** It wants nothing tested. */
+  concernsRecords?: true;
 }
 
 /** An agent is sent there, unless a reason says why nobody is. */

@@ -37,7 +37,10 @@ export interface ExplorerResult {
   /** It was searched for faults that nobody filed, and there are none. */
   isSummaryClear?: true;
   issues: ReportedIssue[];
-  /** What it has done with the app, as recorded, or looked at where that was enough. Without any it has tested nothing. */
+  /**
+   * What it has done with the app, as recorded, or looked at where that was enough (`LOOKED_AT`). Without any it has tested
+   * nothing.
+   */
   deeds?: string[];
   discoveredAreas?: DiscoveredArea[];
   coverage?: CoverageEntry[];
@@ -60,6 +63,9 @@ export interface ExplorerResult {
   visitedUrls?: string[];
   notices?: SessionNotice[];
 }
+
+/** How a deed begins that was no more than a look. */
+export const LOOKED_AT = 'look at ';
 
 export const REPORT_STATUSES = ['ok', 'blocked', 'needs_user', 'done'] as const;
 export type ExplorerReportStatus = (typeof REPORT_STATUSES)[number];

@@ -166,6 +166,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   typed?: string;
   /** The text was sent with the Enter key. */
   pressedEnter?: true;
+  /** Pressed together. */
+  keys?: string[];
   /** Held during a click, such as Control. */
   heldKeys?: string[];
   /** False when the page did not react at once. */
@@ -209,10 +211,14 @@ export interface ActionContext {
 export interface BrowserActionContext extends ActionContext {
   /** Show the model the whole page again, and not only what changed. */
   wholeOutline?: boolean;
+  /** Other actions on the app come before it in the same answer. */
+  goesOn?: boolean;
 }
 
 export interface MobileActionContext extends ActionContext {
   skipScreenshot: boolean;
+  /** Beyond the app under test, where a stored secret may be typed. */
+  secretHosts?: string[];
 }
 
 /** Ordinary failures come back as an error response; only errors that must end the turn are thrown. */
@@ -238,5 +244,5 @@ export interface IMobileActionExecutor {
     context: MobileActionContext,
   ): Promise<ActionExecution>;
   /** The screen as it is now. Throws when no picture can be had. */
-  look(sessionId: string, signal?: AbortSignal): Promise<EnvState>;
+  look(session: Pick<ChatSession, 'id' | 'config'>, signal?: AbortSignal): Promise<EnvState>;
 }

@@ -23,6 +23,8 @@ export interface IMobileMcpService {
   /** As the device lay in its last picture. */
   getScreenSize(sessionId: string, signal?: AbortSignal): Promise<ScreenSize>;
   getActiveDevice(sessionId: string): Promise<ActiveDevice>;
+  /** The agent has done with the device, for now: its owner gets back what was set up for tests. */
+  release?(sessionId: string): Promise<void>;
   /** The id under which a virtual device runs, if it does. */
   findRunningAvd?(avdName: string): Promise<string | null>;
 }
@@ -34,6 +36,8 @@ export interface IMobileMcpService {
 export interface ScreenElement {
   /** Such as "android.widget.Button" or "StaticText". */
   type?: string;
+  /** The identifier of the app that shows it. Only Android tells. */
+  app?: string;
   text?: string;
   /** What it is called, or what an empty field asks for. */
   label?: string;

@@ -3,7 +3,7 @@
 // brought (its `ChildState`), and `findings` makes the card of it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ResumableWaitPause } from '../contracts/coordinator.ts';
-import { startAnswerTurn } from './answers/answer.ts';
+import { startAnswerTurn, tellLatestVerdict } from './answers/answer.ts';
 import { NO_INTERNALS } from './answers/capability.ts';
 import { noteRouting } from './chat/routing.ts';
 import { isOfApprovedScope } from './chat/unfinishedWork.ts';
@@ -12,7 +12,12 @@ import { recallOtherChats } from './conversation/grounding.ts';
 import { runModelLoop } from './conversation/modelLoop.ts';
 import { emitCoordinatorMessage } from './conversation/notices.ts';
 import { addInstruction } from './conversation/openConversation.ts';
-import { emitFindingsIfMissing, letModelPresent, postLoopDrain } from './findings/afterLoop.ts';
+import {
+  emitFindingsIfMissing,
+  letModelPresent,
+  postLoopDrain,
+  tellIfNobodyTested,
+} from './findings/afterLoop.ts';
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
 import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
@@ -36,6 +41,7 @@ import { mapBehindLogin, planFor } from './sending/behindLogin.ts';
 import { hasTested } from './sending/child/testedAreas.ts';
 import { askNextQuestion } from './sending/childQuestion.ts';
 import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
+import { tellRunCounts } from './sending/runCounts.ts';
 import { spawn } from './sending/spawn.ts';
 import type { CoordinatorTurn } from './turn.ts';
 
@@ -50,8 +56,12 @@ export async function workOnMessage(
   if (!wish) return;
   runtime.chat.turnIndex += 1;
   await tellModel(message, wish);
-  await carryOut(message, wish);
-  await sumUpAfterAnswer(message);
+  try {
+    await carryOut(message, wish);
+    await sumUpAfterAnswer(message);
+  } finally {
+    await tellRunCounts(runtime);
+  }
   await postLoopDrain(runtime, session);
 }
 
@@ -59,7 +69,9 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
   const { runtime, session, text } = message;
   switch (wish.kind) {
     case 'answer':
-      return startAnswerTurn(runtime, session, text, wish.mode);
+      await startAnswerTurn(runtime, session, text, wish.mode);
+      if (wish.asksForVerdict) await tellLatestVerdict(runtime, session);
+      return;
     case 'refuse':
       return emitCoordinatorMessage(runtime, session, NO_INTERNALS);
     case 'generic_target':
@@ -89,6 +101,7 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
 async function letModelWork({ runtime, session, text }: Incoming): Promise<void> {
   await runModelLoop(runtime, session, text);
   await executeCapturedScope(runtime, session, { hasUserScope: true });
+  await tellIfNobodyTested(runtime, session);
 }
 
 // ---- One thing
@@ -170,21 +183,12 @@ async function testApprovedScope(message: Incoming, approval: string): Promise<v
   turn.signal.throwIfAborted();
   const added = behind.map(area => ({ plan: planFor(area) }));
   await sendToApprovedAreas(runtime, session, { ...scope, plans: [...plans, ...added] });
-  recallRequest(turn);
   await letModelPresent(runtime, session, 'Present findings from auto-fan-out');
 }
 
-async function testRestOfScope({ runtime, turn, session }: Incoming): Promise<void> {
-  recallRequest(turn);
+async function testRestOfScope({ runtime, session }: Incoming): Promise<void> {
   await sendToRemainingAreas(runtime, session);
   await letModelPresent(runtime, session, 'Present findings of the approved scope');
-}
-
-/** Findings and journal tell what the user had asked for, and not that they said "continue". */
-function recallRequest(turn: CoordinatorTurn): void {
-  const card = turn.messages.findLastIndex(({ actionArgs }) => actionArgs?.type === 'scope');
-  const request = turn.messages.slice(0, Math.max(card, 0)).findLast(({ role }) => role === 'user');
-  turn.goal = request?.text ?? turn.goal;
 }
 
 // ---- A task that stood still until the user replied

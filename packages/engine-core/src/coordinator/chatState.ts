@@ -32,6 +32,8 @@ export class ChatState {
   earlierChildren: Promise<number> | undefined;
   /** The user has written on while an earlier message was worked on, and no turn has come to its end since. */
   isInterrupted = false;
+  /** No turn has come to its end since somebody took up what the user wants now. */
+  isRequestOpen = false;
   /** Messages in the chat whose accounts, addresses and files nobody has taken up: the user may write on before. */
   readonly newRequests = new Set<UserRequest>();
   /** Files that the user attached last. */
@@ -52,10 +54,14 @@ export class ChatState {
   readonly revealedFacts: LedgerFact[] = [];
   /** The app's address when a child began in the shared browser last. */
   sharedBrowserApp: string | undefined;
-  /** Addresses that children's browsers really visited. */
+  /** Addresses of the app that children's browsers really visited. */
   readonly observedUrls = new Set<string>();
+  /** Where the tests were until the user named another app. */
+  readonly leftApps = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
+  /** What looked like a password, and is the name of an account. */
+  readonly accountNames = new Set<string>();
   /** Messages whose account could not be stored. The next turn tries again. */
   readonly unstoredAccounts = new Set<string>();
   /** Their passwords by name. Until they are stored, agents get them from here. */

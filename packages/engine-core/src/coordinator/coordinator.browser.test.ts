@@ -324,7 +324,9 @@ test('saved plans run side by side, and each result names its own run', async ()
   }
   await chat.send('Run my saved plans');
 
-  const told = chat.store.messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent)?.text;
+  const own = chat.store.messages.filter(({ role, childAgent }) => role === 'model' && !childAgent);
+  const [told, counts] = own.slice(-2).map(({ text }) => text);
+  expect(counts).toMatch(/^Saved plans: .*2 failed/);
   const runs = [...chat.store.runs.values()];
   expect(Object.fromEntries(runs.map(({ testPlanId, status }) => [testPlanId, status]))).toEqual({
     'plan-lamp': 'failed',

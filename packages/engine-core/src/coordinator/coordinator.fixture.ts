@@ -121,7 +121,7 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
 }
 
 /** Of whoever reads what the agents tell. */
-const NO_OBJECTION = { faults: [], missing: [] };
+const NO_OBJECTION = { faults: [], parts: [{ part: 'All', testedBy: 'Done' }] };
 
 /** A child files a defect. */
 export const reportIssue = callTool('report_issue', {

@@ -25,7 +25,7 @@ import type { LeadAgent } from './lead.ts';
 import { Patience } from './patience.ts';
 import { answerBesideOthers, isAwaitedBesideOthers } from './resuming/besideOthers.ts';
 import { takeInChildResults, waitForChildResult } from './sending/background.ts';
-import { tellRunCounts } from './sending/runCounts.ts';
+import { takeInRunCounts } from './sending/runCounts.ts';
 import { countRunningBackground } from './sending/slots.ts';
 import { dispatch } from './tools/dispatch.ts';
 import { CoordinatorTurn } from './turn.ts';
@@ -199,7 +199,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   }
   override async onIterationStart(trace: TraceEntry[]): Promise<void> {
     await takeInChildResults(this, trace);
-    await tellRunCounts(this, trace);
+    takeInRunCounts(this, trace);
   }
   override hasBackgroundWork(): boolean {
     return countRunningBackground(this.turn) > 0;

@@ -47,6 +47,115 @@ test('where the lead agent knows the place by itself, the chat stays there', asy
   expect(chat.store.session.config.initialUrl).toBe('https://staging.kite-shop.com');
 });
 
+test('what is corrected while agents work is still asked for, and the card is held against all of it', async () => {
+  const asked: string[] = [];
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (prompt.includes('"parts"')) asked.push(prompt);
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.includes('TEST_AT_1:') ? `${ONE} TEST_AT_1` : ONE);
+    },
+    async atMoment(name) {
+      if (name !== 'explorer' || correction) return;
+      correction = chat.runtime.sendMessage(chat.session, 'Sorry, on localhost:3000');
+    },
+  });
+  let correction: Promise<void> | undefined;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart and the login');
+  await correction;
+  expect(asked.at(-1)).toMatch(/Request: Test the cart and the login.*localhost:3000/);
+});
+
+test('whatever follows, all that was asked for first is still wanted, also after a restart', async () => {
+  const asked: string[] = [];
+  let chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('"parts"')) asked.push(prompt);
+      return prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined;
+    },
+  });
+  const first = 'Test the cart and the login';
+  for (const text of [first, 'Also the search', 'As a guest', 'continue', 'With two mugs']) {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+    expect(asked.at(-1)).toContain(`Request: ${first}`);
+    chat = chat.restart();
+  }
+  expect(asked.at(-1)).toMatch(/Also the search.*As a guest.*With two mugs/);
+});
+
+test('whoever only agrees wants all that was offered', async () => {
+  const asked: string[] = [];
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('"parts"')) asked.push(prompt);
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('Hi') ? 'CAPABILITY_QUESTION' : 'QA_TASK_CONTINUATION');
+    },
+  });
+  const cart = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' });
+  chat.script(say('Hi! Shall I test the cart and the login?'), cart, say('All fine.'));
+  for (const text of ['Hi', 'yes']) await chat.runtime.sendMessage(chat.session, text);
+  expect(asked.at(-1)).toMatch(/Request: .*Shall I test the cart and the login\?.*: yes/);
+});
+
+test('the card is held against the request, and not against the replies to questions about it', async () => {
+  const asked: string[] = [];
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('"parts"')) asked.push(prompt);
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC ASK_WHERE') : undefined;
+    },
+  });
+  const ask = (question: string) => callTool('ask_user', { question });
+  const send = callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' });
+  chat.script(ask('Which shop?'), ask('In which language?'), send, say('Done.'));
+  const request = `${'A line of a log. '.repeat(200)} Test the search and the cart of our shop`;
+  for (const text of [request, 'The new one', 'English']) await chat.runtime.sendMessage(chat.session, text);
+  expect(asked.at(-1)).toMatch(
+    /Request: .*Test the search and the cart of our shop.*Which shop\?.*: The new one.*language\?.*: English/,
+  );
+});
+
+test('what was forbidden yesterday is forbidden in "same as yesterday"', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+  });
+  const findings = { summary: 'Fine.', scenarios: [], issues: [], areas: [] };
+  const goal = 'Test the cart, but order nothing';
+  chat.store.journal.push({ sessionId: 'of yesterday', goal, findings } as never);
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Same as yesterday, on the phone');
+  const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+  expect(JSON.stringify(agents[0]?.prompt)).toContain(goal);
+});
+
+test.each(['again', 'continue'])(
+  '"%s", after the model was away, tests the app that was named',
+  async text => {
+    let isAway = true;
+    const chat = newCoordinator({
+      config: { initialUrl: SHOP },
+      question(prompt) {
+        if (!prompt.includes('exactly one token')) return undefined;
+        return say(isAway ? '' : `QA_TASK_CONTINUATION ${/TEST_AT_1/.exec(prompt) ?? ''}`);
+      },
+    });
+    chat.script(say(''), say(''), say(''), say(''));
+    await chat.runtime.sendMessage(chat.session, 'Does the cart on localhost:3000 work?');
+    isAway = false;
+    const next = chat.restart();
+    next.script(
+      callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }),
+      say('Done.'),
+    );
+    await next.runtime.sendMessage(next.session, text);
+    expect(next.browserActions[0]?.config.initialUrl).toBe('http://localhost:3000');
+  },
+);
+
 test('an app that is named later takes the place of the one that is still open', async () => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
@@ -67,6 +176,41 @@ test('an app that is named later takes the place of the one that is still open',
     args: { url: 'http://localhost:3000' },
   });
   expect(chat.runtime.systemPromptText).toContain('Application URL: http://localhost:3000\n');
+});
+
+test('a page that is named for one task is where that begins, and the next one begins at the front again', async () => {
+  // The small model has forgotten to say where.
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+  });
+  await chat.runtime.sendMessage(chat.session, 'Does the sum at www.kite-shop.com/cart/sum look right?');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(`${SHOP}cart/sum`);
+  chat.browserActions.length = 0;
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Now the search');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
+});
+
+test('a lead agent that thinks of another port, or of the app before, sends nobody there', async () => {
+  const chat = newChat(ONE, 'http://localhost:3000', 'http://localhost:3001');
+  await chat.runtime.sendMessage(chat.session, 'Test the cart on localhost:3000');
+  chat.browserActions.length = 0;
+  const [other, former] = ['http://localhost:4000/cart', 'http://localhost:3001/cart'];
+  const areas = [{ name: 'Cart', url: former, risk: 'high', reason: 'People pay there' }];
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Cart 2', prompt: 'Test it', scope: [other] }),
+    callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }),
+    say('Where is it?'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test the cart once more, with two mugs');
+  expect(chat.browserActions).toEqual([]);
+  const read = JSON.stringify(chat.requests);
+  for (const refused of [`${other} is no address of the app`, `${former} is in another app`])
+    expect(read).toContain(refused);
 });
 
 test('what is known of the live site is found out anew for another place', async () => {
@@ -138,10 +282,42 @@ test('a request that brings an account has the pages behind the login tested, an
   });
 });
 
+test('two things in an app that nobody knows are mapped once, and then both are tested', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(prompt.includes('TEST_AT_1:') ? `${ALL} TEST_AT_1` : ONE)
+        : undefined,
+    explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the login');
+  const send = (name: string) =>
+    callTool('spawn_agent', { type: 'explorer', label: name, prompt: `Test it: ${name}`, background: true });
+  const url = 'http://localhost:3000/cart';
+  const areas = ['Cart', 'Search'].map(name => ({ name, url, risk: 'high', reason: 'Named' }));
+  const scope = callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } });
+  chat.script([...send('Cart'), ...send('Search')], scope);
+  await chat.runtime.sendMessage(chat.session, 'Test cart and search on localhost:3000');
+  const children = [...chat.runtime.turn.childStates.values()];
+  expect(children.map(({ intent }) => intent?.area.isDiscovery)).toEqual([true, false, false]);
+});
+
 test('every agent sees the app in the size that the user wants', async () => {
   const chat = newChat(`${ALL} PHONE_SIZE`, SHOP, SHOP);
   await chat.runtime.sendMessage(chat.session, 'Test everything in the size of a phone');
   expect(new Set(chat.browserActions.map(({ config }) => config.screenWidth))).toEqual(new Set([390]));
+
+  const previewed = newChat('QA_TASK_PREVIEW PHONE_SIZE', SHOP, SHOP);
+  const areas = [{ name: 'Cart', url: `${SHOP}cart`, risk: 'high', reason: 'People pay there' }];
+  previewed.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await previewed.runtime.sendMessage(
+    previewed.session,
+    'Show me what you would test in the size of a phone',
+  );
+  previewed.browserActions.length = 0;
+  await previewed.runtime.sendMessage(previewed.session, 'approved');
+  expect(previewed.browserActions[0]?.config.screenWidth).toBe(390);
 });
 
 /**
@@ -160,7 +336,8 @@ function newChat(label: string, meant: string | undefined, initialUrl: string) {
     },
     explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
   });
-  const areas = [{ name: 'Cart', url: `${meant}cart`, risk: 'high', reason: 'People pay there' }];
+  const url = meant && new URL('/cart', meant).href;
+  const areas = [{ name: 'Cart', url, risk: 'high', reason: 'People pay there' }];
   chat.script(
     label.includes('BROAD') && meant
       ? callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } })
@@ -193,6 +370,8 @@ test.each<[text: string, label: string, place: string | undefined, project?: str
   ['The shop moved from old.shop.test to new.shop.test, please test it', ALL, 'https://new.shop.test'],
   ['Teste alles außer den Einstellungen auf staging.kite-shop.com', ALL, 'https://staging.kite-shop.com'],
   ['Test the app on localhost', ALL, 'http://localhost', NOWHERE],
+  ['My app runs on port 5173, find bugs', ALL, 'http://localhost:5173'],
+  ['Teste das Backend auf Port 8000', ALL, 'http://devbox:8000', 'http://devbox:3000/'],
   // The project's own.
   ['Test the app but place no orders', ALL, SHOP],
   ['Test everything in the size of a phone', ALL, SHOP],

@@ -7,7 +7,7 @@ import type {
   TurnIntent,
 } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
-import type { ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
+import type { AskedFor, ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
 import type { CoverageEntry, ReportedIssue } from '../contracts/explorer.ts';
 import { ChildWork } from './childWork.ts';
 
@@ -25,6 +25,8 @@ export interface TestRecord {
   areas: readonly TestedArea[];
   /** All that agents tell of their work; an area of the card has only what goes by its name. */
   coverage: readonly CoverageEntry[];
+  /** Areas, as the card lists them. */
+  notTested: readonly string[];
   issues: readonly FindingsIssue[];
 }
 
@@ -49,6 +51,8 @@ export class CoordinatorTurn {
 
   // What the user wants.
   goal = '';
+  /** The messages that it is made of. */
+  asked: readonly AskedFor[] = [];
   lane: TurnIntent['lane'] | '' = '';
   scope: TurnIntent['scope'];
   intent: TurnIntent | undefined;
@@ -89,8 +93,8 @@ export class CoordinatorTurn {
   findingsPresented = false;
   /** The model has presented findings although nobody had tested anything. */
   hasClaimedTests = false;
-  /** The message wants something tested, and is no mere word on earlier work or saved plans. */
-  asksForTest = false;
+  /** The message wants something tested: "anew", or "further" what was begun or done before. Saved plans are no test. */
+  asksForTest: 'anew' | 'further' | undefined;
   /**
    * A scope that the turn's own loop presents is tested at once ("due"), but only one, and neither while it sums up nor
    * when the user wants to see it first ("closed").
@@ -102,8 +106,10 @@ export class CoordinatorTurn {
   isHalted = false;
   /** The user has answered this one while other agents were at work, so that the turn sums up after all of them. */
   answeredWait: ResumableWaitPause | undefined;
-  /** Of so many runs of saved plans the user has read how they ended. */
-  toldRuns = 0;
+  /** Of so many runs of saved plans the model has read how they ended. */
+  countedRuns = 0;
+  /** How they fared, in words for the user. */
+  runCounts: string | undefined;
   /** The user has seen something of it. */
   hasAnswered = false;
   /** What the agent itself said last, its cards included. */

@@ -70,7 +70,7 @@ async function live(
     if (!turn.signal.aborted) failure = { error };
   }
   const hasFinished = !failure && !turn.signal.aborted && runtime.runState.getCurrentRunId() !== undefined;
-  if (hasFinished) runtime.chat.isInterrupted = false;
+  if (hasFinished) Object.assign(runtime.chat, { isInterrupted: false, isRequestOpen: false });
   turn.end();
   await childrenEnded(turn);
   if (turn.isOver) return true;

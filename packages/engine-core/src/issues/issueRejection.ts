@@ -10,10 +10,6 @@ import { refuteClaim } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
 import { contentWords, holdsWord } from '../evidence/claims/sharedWords.ts';
 import { weighClaim } from '../evidence/claims/weighClaim.ts';
-import {
-  emptyEvidenceRejectionInstruction,
-  shouldRejectEmptyEvidenceIssueReport,
-} from '../evidence/issueEvidenceGate.ts';
 import { killSwitchDisabled, valueGroundingEnforced } from '../ground/featureFlags.ts';
 import { MOST_ACTIONS_OF_RUN } from '../loop/loopEvidence.ts';
 import { sentencesOf } from '../reading/clauses.ts';
@@ -70,12 +66,6 @@ export async function weighReport(
   const refutation = found && mayEnforce(runtime, found) ? found : undefined;
   if (refutation && isRepetition(runtime, args)) return { refusal: refutation };
 
-  const { category, reproSteps } = args;
-  const clickTargets = runtime.loopEvidence.recentClickTargetsSnapshot();
-  const evidence = { category, reproSteps, evidenceActions: actions, clickTargets };
-  if (!refutation && shouldRejectEmptyEvidenceIssueReport(evidence)) {
-    return refuse('empty_evidence_bundle', emptyEvidenceRejectionInstruction());
-  }
   if (hasHadItsSay(runtime, args)) return {};
   const picture = snapshotOnly ? undefined : page?.screenshot;
   const verdict = await weighClaim(runtime, args, {

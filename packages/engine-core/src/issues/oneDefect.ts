@@ -17,6 +17,12 @@ export const isOfDefect = (reported: ReportedIssue, stored: IssueRecord): boolea
 export const isSettled = ({ status }: IssueRecord): boolean =>
   status === 'dismissed' || status === 'resolved';
 
+/** Taken back, which says nothing of later reports. What the user has decided, or an earlier test has found, stays. */
+export const withdrawn = (issue: IssueRecord): IssueRecord =>
+  issue.status === 'draft' || issue.status === 'pending'
+    ? { ...issue, status: 'dismissed', dismissedAt: 0, updatedAt: Date.now() }
+    : issue;
+
 /** Since the given time. Whatever was seen later is news. */
 export function wasSettledSince(
   { status, resolvedAt = 0, dismissedAt = 0 }: IssueRecord,

@@ -78,15 +78,13 @@ export function hasHadItsSay(runtime: Host, args: ClaimArgs): boolean {
   return earlier?.isAnswer === true && isAnswer(earlier, args);
 }
 
-/** For these, nobody has weighed what is claimed. */
-const UNWEIGHED: ReadonlySet<string> = new Set(['page_not_read', 'empty_evidence_bundle']);
-
 /** Whether this was refused in the same words, and nothing was done since: then there is nothing new to weigh. */
 export function isRepetition(runtime: Host, args: ClaimArgs): boolean {
   const earlier = findEarlier(runtime, args);
   return (
     earlier?.claim === claimOf(args) &&
-    !UNWEIGHED.has(earlier.refutation.reason) &&
+    // Then nobody has weighed it.
+    earlier.refutation.reason !== 'page_not_read' &&
     !hasTriedAgain(runtime, earlier)
   );
 }

@@ -144,7 +144,6 @@ const answered = did('click_at', { label: 'Save', clickTarget: target, changes: 
 test.each<[string, string, object, World]>([
   ['a sum that is right', 'amount_is_right', RIGHT_SUM, {}],
   ['a sum that is right on a phone', 'amount_is_right', RIGHT_SUM, { isMobile: true }],
-  ['nothing at all', 'empty_evidence_bundle', { reproSteps: [' '] }, {}],
   [
     'the limits of testing',
     'automation_only',
@@ -163,9 +162,11 @@ test.each<[string, string, object, World]>([
 });
 
 test('rules alone refuse nothing', async () => {
-  const { report } = newExplorer({ judge: silentJudge });
-  for (const claim of [RIGHT_SUM, { title: 'A screenshot cannot verify the toast' }])
+  const { report, issues } = newExplorer({ judge: silentJudge, actions: [save] });
+  for (const claim of [RIGHT_SUM, { title: 'A screenshot cannot verify the toast' }, { reproSteps: [] }])
     expect(await report({ ...issue, ...claim })).toMatchObject({ status: 'reported' });
+  // Of a report without steps the record tells how it came about.
+  expect(issues.at(-1)?.reproSteps).toEqual(['Save the cart']);
 });
 
 test('what is missing on a page that could not be read is reported after another look', async () => {
@@ -309,10 +310,17 @@ test('an issue has the address of the page that shows it, also when the agent ha
     at('cart', SHOP),
   ];
   const deps = { chatRepo: { listMessages: async () => steps } };
-  const { report, issues } = newExplorer({ actions: [save], deps });
+  const pay = { ...target, text: 'Pay', accessibleName: 'Pay' };
+  const paid = did('click_at', { clickTarget: pay, url: 'https://shop.test/products/1' });
+  const { report, issues } = newExplorer({ actions: [paid, save], deps });
   await report({ ...issue, description: 'After "Save" the invoice shows "Total €12.30".' });
   await report({ ...issue, title: 'Slow', description: 'After "Save" it took long.' });
-  expect(issues.map(({ url }) => url)).toEqual(['https://shop.test/invoice', 'https://shop.test/cart']);
+  await report({ ...issue, title: 'Dead button', description: 'Nothing happens on "Pay".' });
+  expect(issues.map(({ url }) => url.replace('https://shop.test/', ''))).toEqual([
+    'invoice',
+    'cart',
+    'products/1',
+  ]);
 });
 
 test.each([

@@ -62,17 +62,23 @@ export async function handleReportIssue(
     return reject(refusal);
   }
   const { url, picture } = page ? await whereItShows(runtime, session, args, page) : {};
+  const evidenceActions = runtime.loopEvidence.actionsOnScreen(url);
+  // Without any, nobody could repeat it.
+  const isUnexplained = !args.reproSteps.some(step => step.trim());
+  const done = isUnexplained && {
+    reproSteps: runtime.secrets.hideIn(evidenceActions.flatMap(({ intent }) => intent ?? [])),
+  };
   const issue = await recordIssue(
     runtime,
-    { ...args, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
+    { ...args, ...done, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
     {
       ...details,
       ...(isUnweighed && { evidence: { ...details.evidence, isUnweighed } }),
       session,
-      evidenceActions: runtime.loopEvidence.actionsOnScreen(url),
+      evidenceActions,
       screenshotBase64: runtime.loopEvidence.pictureBeforeLoss ?? picture,
       screenshotUrl: url,
-      chatActionArgs: { ...call.args, ...corrected },
+      chatActionArgs: { ...call.args, ...done, ...corrected },
     },
   );
   settleRefusals(runtime, args);

@@ -50,6 +50,11 @@ function stepThatShowsMore(
   const ways = new Set(actionsOfRun.flatMap(action => [...namesOf(action), wordsOnly(action.typed ?? '')]));
   const quotes = [...new Set(quotesIn(report).map(({ quote }) => wordsOnly(quote)))];
   const shown = quotes.filter(quote => quote && !ways.has(quote));
+  if (shown.length === 0) {
+    // "Nothing happens on Redeem" shows where that was clicked.
+    const used = actionsOfRun.findLast(action => namesOf(action).some(name => quotes.includes(name)));
+    return used && steps.find(({ url }) => url === used.url);
+  }
   const countIn = (outline: string) => {
     const words = ` ${wordsOnly(outline)} `;
     return shown.filter(quote => words.includes(` ${quote} `)).length;

@@ -35,6 +35,18 @@ export function addressesIn(text: string): string[] {
   const typed = (rest.match(TYPED) ?? []).map(stripUrlTrailingPunctuation).filter(isAddress);
   return [...new Set([...linked, ...typed.map(ensureUrlProtocol)])].filter(url => URL.canParse(url));
 }
+
+const PORT = /(?<![\p{L}\p{N}])(?:port|puerto|porta|порт|端口|ポート)\s*:?\s*(\d{4,5})(?!\d)/giu;
+
+/** "It runs on port 5173": on the server of the app, if that is in the user's own network, and else on their machine. */
+export function portsIn(text: string, app = ''): string[] {
+  const { hostname = '' } = URL.parse(app) ?? {};
+  const host = hostname && classifyHost(hostname) ? hostname : 'localhost';
+  return [...text.matchAll(PORT)]
+    .map(([, port]) => `http://${host}:${port}`)
+    .filter(url => URL.canParse(url));
+}
+
 /** What such a sentence says next would pass for a part of the name. */
 const WRITTEN_ON = new RegExp(`[${UNSPACED}]+`, 'gu');
 

@@ -1,5 +1,6 @@
 // Where the environment under test ends. An agent that leaves it tests somebody else's site or, worse, works on the
 // real data of production while staging is under test. Nothing here calls `returnRouteResetsPageState`.
+import { classifyHost } from '../errors/preflightErrors.ts';
 import { isAuthSurfaceUrl } from './navigationScope.ts';
 
 /** What a judge says about two hosts of one domain. */
@@ -115,7 +116,7 @@ function isSameHost(one: URL, other: URL): boolean {
 }
 
 const SIGN_IN_PATH =
-  /(?:^|\/)(?:log-?in|sign-?in|auth|oauth2?|authorize|sso|saml2?|openid-connect)(?:[/.]|$)/i;
+  /(?:^|\/)(?:log[-_]?in|sign[-_]?in|auth|oauth2?|authori[sz](?:e|ation)|sso|saml2?|openid-connect|adfs)(?:[/.]|$)/i;
 const SIGN_IN_HOST = /^(?:log-?in|sign-?in|sso|auth|accounts?|idp?|identity)\./i;
 
 /** Whether people sign in there, by the address alone. */
@@ -163,6 +164,12 @@ export function registrableDomain(host: string): string {
   const lastTwo = labels.slice(-2).join('.');
   const isSuffix = COUNTRY_SUFFIX.test(lastTwo) || HOSTING_SUFFIXES.has(lastTwo);
   return labels.slice(isSuffix ? -3 : -2).join('.');
+}
+
+/** Whose app an address belongs to: a domain has one owner, and in one's own network each port is an app of its own. */
+export function appAt(address: string): string {
+  const { host = '', hostname = '' } = URL.parse(address) ?? {};
+  return classifyHost(hostname) ? host : registrableDomain(hostname);
 }
 
 /** Whether an address is the sign-in page of another company than the one whose app is under test. */

@@ -2,8 +2,7 @@
 // only these are open to agents beyond the app itself.
 import { escapeForPattern } from '../accounts/testingEmailPolicy.ts';
 import type { UserPlaces } from '../contracts/browserService.ts';
-import { classifyHost } from '../errors/preflightErrors.ts';
-import { registrableDomain } from './navigationBoundary.ts';
+import { appAt } from './navigationBoundary.ts';
 
 const LONGEST_PATH = 500;
 const SERVER_NAME = String.raw`(?:\[[\da-f:]+\]|(?:[\p{L}\p{N}_-]+\.)+[\p{L}\p{N}-]+)`;
@@ -33,12 +32,7 @@ export function placesIn(texts: readonly string[]): UserPlaces {
 export function isNamedAddress({ hosts }: Pick<UserPlaces, 'hosts'>, address: string): boolean {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return false;
-  return hosts.some(host => {
-    const named = URL.parse(`${url.protocol}//${host}`);
-    if (!named) return false;
-    if (classifyHost(url.hostname)) return named.host === url.host;
-    return registrableDomain(named.hostname) === registrableDomain(url.hostname);
-  });
+  return hosts.some(host => appAt(`${url.protocol}//${host}`) === appAt(address));
 }
 
 // ---- Files

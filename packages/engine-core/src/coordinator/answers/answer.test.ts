@@ -1,3 +1,4 @@
+import type { IssueRecord } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { endedChild, reportedIssue } from '../sending/child/child.fixture.ts';
@@ -91,4 +92,39 @@ test('about the product its public pages are read as well, if there are any', as
   expect(getProductInfo).not.toHaveBeenCalled();
   await chat.ask('Where are you made?');
   expect(JSON.stringify(chat.requests.at(-1)!.prompt)).toMatch(/PRODUCT CONTEXT.*Made in Ulm\./);
+});
+
+test('issues that nobody has judged yet are known to whoever asks, also without any result', async () => {
+  const chat = newChat(() => 'CONVERSATION');
+  const issue = { title: 'Wrong total', severity: 'high', status: 'draft', reproSteps: [], detectedAt: 1 };
+  for (const other of [{}, {}, { title: 'Slow page', status: 'dismissed', dismissedAt: 2 }]) {
+    const id = `i${chat.store.issues.size}`;
+    chat.store.issues.set(id, { ...issue, id, description: '', ...other } as unknown as IssueRecord);
+  }
+  chat.script(say('One.'));
+  await chat.ask('Can we release?');
+  const told = JSON.stringify(chat.requests.at(-1)!.prompt.at(-1));
+  expect(told.match(/\[high\] [^\\]*/g)).toEqual(['[high] Wrong total, not judged by the user yet']);
+});
+
+test('whoever asks whether the app can be released reads what that rests on, whatever the model says', async () => {
+  const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC'));
+  const canWeShip = () => {
+    chat.script(say('Yes, ship it.'));
+    return chat.ask('Can we ship?');
+  };
+  expect(await canWeShip()).toBe('No agent has tested anything in this chat.');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.ask('Test the cart');
+  const card = chat.store.messages.find(({ actionName }) => actionName === 'present_checkpoint');
+  const { verdict } = card!.actionArgs!.data as { verdict: { rationale: string } };
+  expect(await canWeShip()).toContain(verdict.rationale);
+  // Another chat may have found more since.
+  const blocker = { id: 'i', title: 'Nobody can pay', severity: 'high', status: 'draft', reproSteps: [] };
+  chat.store.issues.set('i', blocker as unknown as IssueRecord);
+  expect(await canWeShip()).toContain('[high] Nobody can pay');
+  // What was asked for last came to nothing.
+  chat.script(say('I could not.'));
+  await chat.ask('Test the login');
+  expect(await canWeShip()).toContain('no result: "Test the login"');
 });

@@ -1,6 +1,9 @@
 // A reply in words: nobody tests anything for it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
+import { isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { generate } from '../../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
@@ -9,6 +12,7 @@ import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/lat
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { withoutOpenCall } from '../conversation/openConversation.ts';
+import { askedInVain } from '../hearing/askedFor.ts';
 import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { AnswerMode } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -23,6 +27,19 @@ export async function startAnswerTurn(
   mode: AnswerMode,
 ): Promise<void> {
   await emitCoordinatorMessage(runtime, session, await answerWords(runtime, session, text, mode));
+}
+
+/** People release by the answer, and a model is quick to say yes: what it rests on stands below. */
+export async function tellLatestVerdict(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const latest = buildRecentAnswerFallback(runtime.turn.messages);
+  const issues = await listOpenIssues(runtime, session);
+  const open = askedInVain(runtime);
+  const words = [
+    latest ?? 'No agent has tested anything in this chat.',
+    ...(latest && open ? [`You have asked for this since, and it has no result: "${open}"`] : []),
+    ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
+  ];
+  await emitCoordinatorMessage(runtime, session, words.join('\n\n'));
 }
 
 /** `work` is what agents do meanwhile. Then the question stands in no conversation. */
@@ -94,6 +111,7 @@ const HOW_TO_ANSWER = `\
 - Use the language of the message.
 - Thanks get one sentence. A greeting gets two, and asks what to test. Anything else gets six at most, and only what was asked.
 - Tell what this conversation and the records below say, as exactly as they do. If they do not tell, say so.
+- Whether something is fine or can be released follows from its verdict, its open issues and what was not tested, and never from a summary alone.
 - If something would have to be tested first, say what the user could write to have that done.`;
 
 /**
@@ -142,8 +160,29 @@ async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise
   const latest = buildRecentAnswerContext(runtime.turn.messages);
   const earlier = await recallOtherChats(runtime, session, appMap);
   const decisions = decisionsOnLastCard(runtime) ?? [];
+  const issues = await listOpenIssues(runtime, session);
   return [
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
+    // A test that broke off has left its issues, and no result.
+    ...(issues.length > 0 ? [`OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n')}`] : []),
     ...(earlier ? [earlier] : []),
   ];
+}
+
+/** Each defect once, as on a findings card, and nothing that the user has dismissed or that is mended. */
+async function listOpenIssues({ baseDeps }: LeadAgent, { projectId }: ChatSession): Promise<string[]> {
+  const stored = await baseDeps.issuesRepo.list(projectId);
+  const settled = stored.filter(isSettled);
+  const open = stored.filter(
+    issue =>
+      !isSettled(issue) &&
+      !settled.some(
+        other => wasSettledSince(other, issue.detectedAt) && isOfDefect(toReportedIssue(other), issue),
+      ),
+  );
+  const seen = open.map(issue => ({ ...toReportedIssue(issue), url: issue.url, status: issue.status }));
+  return worstFirst(dedupeReportedIssues(seen)).map(
+    ({ severity, title, url, status }) =>
+      `- [${severity}] ${title}${url ? ` (at ${url})` : ''}${status === 'confirmed' ? '' : ', not judged by the user yet'}`,
+  );
 }

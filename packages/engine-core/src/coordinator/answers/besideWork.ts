@@ -1,10 +1,11 @@
 // "How far are you?", asked while agents work, is answered beside them: nobody stops for it.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { typedPasswordsIn } from '../../accounts/typedAccounts.ts';
+import { typedAccountsIn } from '../../accounts/typedAccounts.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { textOf } from '../../reading/words.ts';
+import { secretsTypedIn } from '../chat/typedCredentials.ts';
 import type { UserRequest } from '../chatState.ts';
 import { addRemark, asksUser } from '../conversation/openConversation.ts';
 import { classifyTurnIntentAndScope } from '../hearing/classifier.ts';
@@ -23,7 +24,9 @@ export async function answeredBesideWork(
 ): Promise<boolean> {
   const { turn, chat } = runtime;
   const { text } = request;
-  if (!isAtWork(runtime) || !mayBeQuestion(request)) return false;
+  // An account is taken up with the next turn, and no model reads it before that.
+  const holdsSecret = typedAccountsIn(text).length > 0 || secretsTypedIn(runtime, text).length > 0;
+  if (!isAtWork(runtime) || !mayBeQuestion(request) || holdsSecret) return false;
   try {
     const answer = await answerQuestion(runtime, session, text);
     if (!answer || turn.signal.aborted) return false;
@@ -55,8 +58,7 @@ const mayBeQuestion = ({ text, attachments, smartActionEntryId }: UserRequest): 
   attachments.length === 0 &&
   smartActionEntryId === undefined &&
   !isStopReply(text) &&
-  !text.startsWith('[retest:') &&
-  typedPasswordsIn(text).length === 0;
+  !text.startsWith('[retest:');
 
 async function answerQuestion(
   runtime: LeadAgent,

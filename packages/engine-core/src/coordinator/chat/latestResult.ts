@@ -1,8 +1,14 @@
 // The latest result of the chat in a few words: for the model that classifies the next message, and for the user when
 // no model answers.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import type { FindingsCheckpointData, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import type {
+  FindingsCheckpointData,
+  FindingsIssue,
+  FindingsMessageArgs,
+  ScopeCheckpointData,
+} from '../../contracts/checkpoints.ts';
 import { cardsOf } from './cards.ts';
+import { shownVerdict } from './shownVerdict.ts';
 
 const RESULTS = new Set(['task_result', 'present_checkpoint', 'assistant_v2_report']);
 
@@ -18,18 +24,28 @@ function describe(messages: readonly ChatMessage[], wording: Wording, separator:
     ({ role, actionName = '' }) => role === 'model' && RESULTS.has(actionName),
   );
   if (!message) return undefined;
-  const [findings] = cardsOf([message], 'findings');
+  const [findings] = cardsOf([message], 'findings').map(asShown);
   const scope: Partial<ScopeCheckpointData> | undefined = cardsOf([message], 'scope')[0]?.data;
   const areas = namesOf(scope?.areas);
   const text = message.text?.trim();
   const parts = findings
-    ? wording.findings(findings.data ?? {}, namesOf(findings.data?.tested_areas))
+    ? wording.findings(findings, namesOf(findings.tested_areas))
     : areas.length > 0
       ? wording.scope(areas, scope?.needs?.length ?? 0)
       : text
         ? wording.other(text)
         : [];
   return parts.filter(Boolean).join(separator) || undefined;
+}
+
+/** After what the user has said of the issues. */
+function asShown({ data, issueDecisions = {} }: FindingsMessageArgs): Partial<FindingsCheckpointData> {
+  const isDismissed = ({ id }: FindingsIssue) => issueDecisions[id] === 'dismissed';
+  return {
+    ...data,
+    ...(data.verdict && { verdict: shownVerdict(data, isDismissed) }),
+    reported_issues: data.reported_issues?.filter(issue => !isDismissed(issue)),
+  };
 }
 
 export const buildRecentAnswerContext = (messages: readonly ChatMessage[]): string | undefined =>
@@ -39,7 +55,7 @@ export const buildRecentAnswerContext = (messages: readonly ChatMessage[]): stri
       findings: ({ verdict, reported_issues = [] }, areas) => [
         'Most recent orchestrated findings:',
         areas.length > 0 ? `Tested areas: ${areas.join(', ')}` : '',
-        verdict?.recommendation ? `Verdict: ${verdict.recommendation}` : '',
+        verdict?.recommendation ? `Verdict: ${verdict.recommendation}. ${verdict.rationale ?? ''}` : '',
         `Reported issues: ${reported_issues.length}`,
       ],
       scope: (areas, needs) => [

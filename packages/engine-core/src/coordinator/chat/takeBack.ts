@@ -1,4 +1,5 @@
 import type { ChatSession } from '@zorvanta/shared-types';
+import { withdrawn } from '../../issues/oneDefect.ts';
 import type { LeadAgent } from '../lead.ts';
 import { forgetWorkSince } from './unfinishedWork.ts';
 
@@ -22,4 +23,19 @@ export async function takeBackFrom(
     conversationTrace: runtime.conversationTrace,
     ...(isPauseLater && { pauseState: undefined }),
   });
+  await withdrawIssuesSince(runtime, session, messageTimestamp);
+}
+
+/** Their cards go with the messages, and nobody could judge them any more. */
+async function withdrawIssuesSince(
+  { sessionId, baseDeps: { issuesRepo } }: LeadAgent,
+  { projectId }: ChatSession,
+  time: number,
+): Promise<void> {
+  const isOfChat = (id = '') => id === sessionId || id.startsWith(`${sessionId}:`);
+  const issues = await issuesRepo.list(projectId, { status: ['draft', 'pending'] });
+  const filed = issues.filter(
+    ({ detectedInSessionId, detectedAt }) => detectedAt >= time && isOfChat(detectedInSessionId),
+  );
+  for (const { id } of filed) await issuesRepo.change?.(id, withdrawn);
 }

@@ -102,6 +102,24 @@ test('a password without a login leaves the accounts of others as they are', asy
   expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
 });
 
+test('a word that may be no password replaces none, and is none when an account is called so', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('admin', { secret: 'other-1' });
+  chat.store.credentials.set('customer', { secret: 'other-2' });
+  await chat.send('Log in as admin/customer and compare the menus');
+  expect(JSON.stringify(chat.requests)).toContain('Log in as admin/customer');
+  await chat.send('Log in as admin/kettle and test the cart');
+  await chat.send('I said log in as admin/kettle, then log in as customer/kettle');
+  expect(chat.accounts()).toEqual([
+    ['admin', 'other-1'],
+    ['customer', 'other-2'],
+    ['admin (2)', 'kettle'],
+    ['customer (2)', 'kettle'],
+  ]);
+  expect(JSON.stringify(chat.requests)).toContain('Log in as admin/[project credential');
+  expect(JSON.stringify(chat.requests)).not.toContain('kettle');
+});
+
 test('what agents read is the name of the right account, whatever others are called', async () => {
   const chat = openChat();
   chat.store.credentials.set('admin', { secret: 'other-1', login: 'chief@shop.test' });

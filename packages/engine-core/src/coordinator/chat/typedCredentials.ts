@@ -36,9 +36,15 @@ export async function captureChatProvidedCredentials(
   try {
     if (address) await secretsService.upsertProjectCredential(projectId, 'username', address);
     for (const account of typed) {
-      const known = chat.typedSecrets.get(account.secret);
+      const known = nameHere(runtime, account);
       const owned = await withLogin(runtime, projectId, account);
       const name = await keepTypedAccount(secretsService, projectId, owned, known);
+      if (name === undefined) {
+        chat.accountNames.add(account.secret);
+        // Whoever has read the chat before took it for a password.
+        chat.typedSecrets.delete(account.secret);
+        continue;
+      }
       noteSecret(runtime, text, account, name);
       chat.heldAccounts.delete(name);
     }
@@ -100,7 +106,9 @@ function noteSecret({ chat }: Chat, text: string, account: TypedAccount, name: s
 /** After a restart nobody knows any more how a password without a login was called. */
 export function rememberTypedSecrets(runtime: Chat, text: string, question = ''): void {
   for (const account of accountsIn(text, question)) {
-    if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, account.login ?? '');
+    if (runtime.chat.accountNames.has(account.secret)) continue;
+    const name = account.isGuess ? '' : (account.login ?? '');
+    if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, name);
   }
 }
 

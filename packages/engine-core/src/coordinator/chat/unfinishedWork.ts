@@ -3,6 +3,7 @@
 import { type AttachmentMeta, type ChatSession, isRecord } from '@zorvanta/shared-types';
 import type {
   ApprovedPlan,
+  AskedFor,
   ChildState,
   ResumableWaitPause,
   UnfinishedWork,
@@ -28,11 +29,14 @@ export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn,
 
 /** Older versions and broken records have none. */
 function readUnfinishedWork(stored: unknown): UnfinishedWork {
-  const { children, approved, approvedSince, wait, waitSince, attachments } = isRecord(stored) ? stored : {};
+  const work = isRecord(stored) ? stored : {};
+  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places } = work;
   return {
     children: Array.isArray(children) ? children : [],
+    ...(Array.isArray(asked) && { asked }),
     ...(Array.isArray(approved) && { approved, approvedSince: Number(approvedSince) || 0 }),
     ...(Array.isArray(attachments) && { attachments }),
+    ...(Array.isArray(places) && { places }),
     ...(isRecord(wait) && { wait: wait as unknown as ResumableWaitPause, waitSince: Number(waitSince) || 0 }),
   };
 }
@@ -56,6 +60,15 @@ export async function keepWait(runtime: LeadAgent, wait: ResumableWaitPause | un
     ...others,
     ...(wait && { wait, waitSince: Date.now() }),
   }));
+}
+
+export const keepAsked = (runtime: LeadAgent, asked: readonly AskedFor[]): Promise<void> =>
+  change(runtime, others => ({ ...others, asked }));
+
+/** "Again", after a failure, must not test at the old address. */
+export async function keepPlaces(runtime: LeadAgent, places: readonly string[]): Promise<void> {
+  if (places.length === 0 && !runtime.chat.unfinished?.places) return;
+  await change(runtime, ({ places: _, ...others }) => ({ ...others, ...(places.length > 0 && { places }) }));
 }
 
 /** Nobody waits for it to close. */
@@ -104,7 +117,8 @@ export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, 
   chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
   if (chat.attachments.length === 0) chat.attachments = chat.unfinished.attachments ?? [];
   if (chat.attachments.length > 0) chat.attachments = await attachedBefore(runtime, time);
-  await change(runtime, ({ children, approved, approvedSince = 0, wait, waitSince = 0 }) => ({
+  await change(runtime, ({ asked = [], children, approved, approvedSince = 0, wait, waitSince = 0 }) => ({
+    asked: asked.filter(({ at }) => at < time),
     children: children.filter(({ startTime }) => startTime < time),
     ...(approved && approvedSince < time && { approved, approvedSince }),
     ...(wait && waitSince < time && { wait, waitSince }),

@@ -1,5 +1,5 @@
 // What a turn takes over from earlier ones: in the model's conversation, from cards, and of work that nobody has seen.
-import type { ChatMessage, TraceEntry } from '@zorvanta/shared-types';
+import type { ChatMessage, IssueRecord, TraceEntry } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
@@ -256,7 +256,11 @@ test('a message that is taken back takes with it what came after it', async () =
   await addUserEntry(runtime, store.session, 'Now the login');
   await keepChildResult(runtime, child('child-1', 'Login'));
   await keepWait(runtime, wait);
+  const filed = { status: 'draft', detectedInSessionId: 'chat:child-1' };
+  for (const [id, detectedAt] of Object.entries({ old: earlier, new: Date.now() }))
+    store.issues.set(id, { ...filed, id, detectedAt } as IssueRecord);
   await runtime.truncateBeforeResubmit(store.session, takenBack);
+  expect([...store.issues.values()].map(({ status }) => status)).toEqual(['draft', 'dismissed']);
   expect(runtime.isRunning).toBe(false);
   expect(store.session).toMatchObject({ conversationTrace: before, unfinishedWork: { children: [] } });
   expect(runtime.chat.wait).toBeUndefined();

@@ -4,6 +4,7 @@ import {
   type ChatMessage,
   type ChatSession,
   isRecord,
+  type JournalEntry,
   type TraceEntry,
 } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
@@ -37,18 +38,22 @@ export async function buildRehydrationGrounding(
 
 const MOST_EARLIER_RUNS = 5;
 
-/** What other chats of the project found. This one's conversation tells of itself, and in more detail. */
-export async function recallOtherChats(
+/** The latest first. What cannot be read is missing, and the chat goes on. */
+export async function runsOfOtherChats(
   { baseDeps }: LeadAgent,
   { id, projectId }: ChatSession,
+): Promise<JournalEntry[]> {
+  const entries = (await baseDeps.journalRepo?.list(projectId, MOST_EARLIER_RUNS).catch(() => [])) ?? [];
+  return entries.filter(({ sessionId }) => sessionId !== id);
+}
+
+/** What other chats of the project found. This one's conversation tells of itself, and in more detail. */
+export async function recallOtherChats(
+  runtime: LeadAgent,
+  session: ChatSession,
   appMap: AppMap | null = null,
 ): Promise<string | undefined> {
-  // What cannot be read is missing, and the chat goes on.
-  const entries = (await baseDeps.journalRepo?.list(projectId, MOST_EARLIER_RUNS).catch(() => [])) ?? [];
-  const runs = buildPersistedRecallContext(
-    entries.filter(({ sessionId }) => sessionId !== id),
-    appMap,
-  );
+  const runs = buildPersistedRecallContext(await runsOfOtherChats(runtime, session), appMap);
   return runs ? `EARLIER RUNS OF THIS PROJECT:\n${runs}` : undefined;
 }
 

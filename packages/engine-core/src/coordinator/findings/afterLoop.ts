@@ -2,11 +2,16 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { isFunctionCallPart } from '../../trace/parts.ts';
 import { runModelLoop } from '../conversation/modelLoop.ts';
+import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { addInstruction, awaitsReply } from '../conversation/openConversation.ts';
+import { requestTested } from '../hearing/askedFor.ts';
+import { extractNumberedMenu } from '../hearing/numberedMenu.ts';
 import type { LeadAgent } from '../lead.ts';
 import { childrenEnded } from '../sending/background.ts';
 import { showBarrier } from '../sending/barrier.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 import { testersOf } from './areas.ts';
 import { showFindingsUnasked } from './card.ts';
 import { writeJournalEntry } from './journal.ts';
@@ -58,13 +63,15 @@ export async function letModelPresent(
 
 /** Agents have tested, and the user has not seen what came of it. */
 function areFindingsDue(runtime: LeadAgent): boolean {
-  const { findingsPresented, lane, goal } = runtime.turn;
+  const { turn } = runtime;
   // An agent that waits for the user goes on after the reply.
-  if (findingsPresented || runtime.chat.wait || awaitsReply(runtime)) return false;
-  // A question gets an answer in words, and so does whether an issue is still there.
-  if (lane === 'answer' || lane === 'refuse' || goal.startsWith('[retest:')) return false;
-  return testersOf(runtime.turn).some(isNews);
+  if (turn.findingsPresented || awaitsReply(runtime) || isAnsweredInWords(turn)) return false;
+  return testersOf(turn).some(isNews);
 }
+
+/** A question is, and so is whether an issue is still there. */
+const isAnsweredInWords = ({ lane, goal }: CoordinatorTurn): boolean =>
+  lane === 'answer' || lane === 'refuse' || goal.startsWith('[retest:');
 
 /** Runs of saved plans are summed up in words. */
 const isNews = ({ type, intent, isEarlier, result }: ChildState): boolean =>
@@ -73,11 +80,32 @@ const isNews = ({ type, intent, isEarlier, result }: ChildState): boolean =>
 /** The model presented nothing although children came back: builds the card from all of them. */
 export async function emitFindingsIfMissing(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn } = runtime;
-  const { findingsPresented, childStates, untestedAreas, goal } = turn;
+  const { findingsPresented, childStates, untestedAreas } = turn;
   if (findingsPresented || childStates.size + untestedAreas.size === 0) return;
   if (await showBarrier(runtime, session)) return;
   const [only, ...others] = testersOf(turn);
   const title = (others.length === 0 && only?.label) || 'Findings';
   const claims = { areas: [], verdict: {}, suggestions: [] };
-  await showFindingsUnasked(runtime, session, { title, claims }, { request: goal || title });
+  await showFindingsUnasked(
+    runtime,
+    session,
+    { title, claims },
+    { request: requestTested(runtime) || title },
+  );
 }
+
+/**
+ * "Yes, it is fixed" reads like the result of a test, also when the model has sent out nobody. What it looked up or saved
+ * is work of another kind, and a menu only asks.
+ */
+export async function tellIfNobodyTested(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const { turn, conversationTrace } = runtime;
+  const { text = '', actionName } = turn.lastWord ?? {};
+  if (!turn.asksForTest || turn.childStates.size > 0) return;
+  if (!text || actionName || awaitsReply(runtime) || extractNumberedMenu(text)) return;
+  const request = conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined);
+  const calls = conversationTrace.slice(request).flatMap(({ parts }) => parts.filter(isFunctionCallPart));
+  if (calls.some(({ functionCall }) => !ABOUT_TESTS.has(functionCall.name))) return;
+  await emitCoordinatorMessage(runtime, session, 'No agent has tested anything for this answer.');
+}
+const ABOUT_TESTS: ReadonlySet<string> = new Set(['spawn_agent', 'present_checkpoint']);

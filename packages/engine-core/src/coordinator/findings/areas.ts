@@ -1,12 +1,14 @@
 // Which areas stand on a findings card, and how they fared. That follows from what the agents did: the model names and
 // orders the areas, and no more.
+import type { PlanStep } from '@zorvanta/shared-types';
 import type { FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import type { DraftTestCase } from '../../contracts/explorer.ts';
+import { type DraftTestCase, LOOKED_AT } from '../../contracts/explorer.ts';
+import { appAt } from '../../scope/navigationBoundary.ts';
+import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
-import { lastRequest } from '../hearing/goOn.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
-import { isLeftOutByChoice } from '../scoping/leftOut.ts';
+import { isNoGap, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
@@ -30,12 +32,16 @@ export function arrangeAreas(
   faultyRuns: ReadonlySet<string>,
 ): CardAreas {
   const arrangement = assignClaims(turn, areas);
-  const untested = listUntested(turn, arrangement);
-  const stopped = arrangement.works.filter(({ child }) => wasGivenUp(child)).map(({ name }) => name);
+  const ended = listUntested(turn, arrangement);
+  const isNew = ({ area }: UntestedArea) => !ended.some(known => areaNamesMatch(known.area, area));
+  const untested = [...ended, ...leftOpen(turn).filter(isNew)];
+  const ofOthers = arrangement.works
+    .filter(({ child }) => isOfOtherTask(turn, child))
+    .map(({ name }) => name);
   return {
     areas: describeAreas(turn, arrangement, faultyRuns),
     notTested: addClaimed(turn, untested, verdict.not_tested),
-    hasGaps: untested.some(({ area, reason }) => !isLeftOutByChoice(reason) && !stopped.includes(area)),
+    hasGaps: untested.some(({ area, reason }) => !isNoGap(reason) && !ofOthers.includes(area)),
   };
 }
 
@@ -48,13 +54,11 @@ export const wasGivenUp = (child: ChildState): boolean =>
   child.isEarlier === true && child.status === 'interrupted' && !hasTested(child);
 
 /** The user has asked for something else since. Whatever it had found by then stands in the chat. */
-export function isOfOtherTask({ goal, messages }: CoordinatorTurn, child: ChildState): boolean {
-  const task = lastRequest({ messages: messages.filter(({ timestamp }) => timestamp <= child.startTime) });
-  return wasGivenUp(child) && (!task || !goal.startsWith(task));
-}
+export const isOfOtherTask = ({ asked }: CoordinatorTurn, child: ChildState): boolean =>
+  wasGivenUp(child) && !asked.some(({ at }) => at <= child.startTime);
 
-const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? WENT_ON : whatStoppedChild(child));
-const WENT_ON = 'You went on without it.';
+const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? STOPPED : whatStoppedChild(child));
+const STOPPED = 'It was stopped, and not taken up again.';
 
 // ---- Who tested what
 
@@ -120,6 +124,7 @@ function describeAreas(
       status: statusOf(child, hasDefects, claim),
       draft_steps: steps,
       ...(title && title !== name && { draft_title: title }),
+      ...(steps.length > 0 && isUntried(turn, child.label, steps) && { is_untried: true as const }),
       ...coverageOf(child, name),
       ...(child.intent?.area.layout && { layout: child.intent.area.layout }),
     };
@@ -143,6 +148,23 @@ function worthSaving(turn: CoordinatorTurn): Map<string, DraftTestCase> {
   );
 }
 
+/**
+ * Whoever has done nothing may write a whole plan, and whoever has only looked knows no more than that pages open. Nor has
+ * anybody tried a plan that begins in an app where its agent never was.
+ */
+function isUntried(turn: CoordinatorTurn, label: string, steps: readonly PlanStep[]): boolean {
+  const results = triesOf(turn, label).flatMap(({ result }) => result ?? []);
+  const deeds = results.flatMap(result => result.deeds ?? []);
+  const visited = results.flatMap(({ visitedUrls = [] }) => visitedUrls).map(appAt);
+  const [first, ...later] = steps.filter(({ type }) => type === 'action');
+  const [start] = extractHttpUrls(first?.text ?? '');
+  const needsMore = later.some(({ text }) => !/https?:\/\//.test(text));
+  return (
+    !deeds.some(deed => !needsMore || !deed.startsWith(LOOKED_AT)) ||
+    (start !== undefined && visited.length > 0 && !visited.includes(appAt(start)))
+  );
+}
+
 /** The plan of a discovery tells that the pages open, and so they did. */
 const hasWorked = (child: ChildState): boolean =>
   hasTested(child) || child.result?.discoveredAreas?.some(({ unverified }) => !unverified) === true;
@@ -155,7 +177,16 @@ const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildStat
 
 /** Whoever is sent to an area again has to do what is still missing there. */
 const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
-  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? child;
+  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? takenUpBy(turn, child) ?? child;
+
+/** "As a guest", said while an agent tests the checkout, gives its successor another name: "Guest checkout". */
+const takenUpBy = (turn: CoordinatorTurn, stopped: ChildState): ChildState | undefined =>
+  testersOf(turn).findLast(
+    each =>
+      !wasGivenUp(each) &&
+      areaNamesMatch(each.label, stopped.label) &&
+      turn.asked.some(({ at }) => at > stopped.startTime && at <= each.startTime),
+  );
 
 function statusOf(child: ChildState, hasDefects: boolean, claim?: AreaClaim): TestedArea['status'] {
   if (hasTested(child)) {
@@ -179,9 +210,11 @@ function coverageOf(
   const own = matchesOfArea(all, name, ({ area }) => area);
   const entries = own.length > 0 ? own : all;
   const notTested = entries.flatMap(entry => entry.notTested ?? []);
-  if (!hasTested(child)) notTested.push(reasonOf(child));
+  const told = entries.flatMap(({ tested }) => tested);
+  // Later cards go by this, also where an agent has only summed up.
+  const tested = told.length > 0 ? told : (child.result?.deeds ?? []);
   return {
-    ...(entries.length > 0 && { coverage_tested: entries.flatMap(({ tested }) => tested) }),
+    ...(tested.length > 0 && { coverage_tested: tested }),
     ...(notTested.length > 0 && { coverage_not_tested: [...new Set(notTested)] }),
   };
 }
@@ -192,6 +225,27 @@ const earlierAreas = ({ messages }: CoordinatorTurn): TestedArea[] =>
   cardsOf(messages, 'findings')
     .toReversed()
     .flatMap(({ data }) => data.tested_areas);
+
+export interface EarlierTest {
+  area: TestedArea;
+  /** What the user has added since, which may want the same otherwise. */
+  addedSince: string;
+}
+
+/** Of the same request: where the user wants more, or only the rest done, what earlier cards tell of it still counts. */
+export function testedBefore({ messages, asked }: CoordinatorTurn): EarlierTest[] {
+  const askedAt = asked[0]?.at ?? Number.POSITIVE_INFINITY;
+  return messages
+    .filter(({ timestamp }) => timestamp > askedAt)
+    .flatMap(message => {
+      const later = asked.filter(({ at }) => at > message.timestamp);
+      const addedSince = later.map(({ text }) => text).join(' ');
+      return cardsOf([message], 'findings')
+        .flatMap(({ data }) => data.tested_areas)
+        .filter(({ status }) => status === 'clean' || status === 'issues_found')
+        .map(area => ({ area, addedSince }));
+    });
+}
 
 // ---- Areas without a result
 
@@ -212,6 +266,27 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
       .filter(({ name }) => ![...turn.untestedAreas.keys()].some(area => areaNamesMatch(area, name)))
       .map(({ name }) => ({ area: name, reason: NOBODY_SENT })),
   ];
+}
+
+/**
+ * What the last card of the same request calls untested, and nobody has tested since: "also the wishlist" does not complete
+ * a test of the whole app. What was asked for by name is read from the request itself.
+ */
+function leftOpen(turn: CoordinatorTurn): UntestedArea[] {
+  const askedAt = turn.asked[0]?.at ?? Number.POSITIVE_INFINITY;
+  const since = turn.messages.filter(({ timestamp }) => timestamp > askedAt);
+  const planned = cardsOf(since, 'scope').flatMap(({ data }) => data.areas ?? []);
+  const testers = testersOf(turn).filter(hasTested);
+  const tested = testers.flatMap(({ label, result }) => [
+    label,
+    ...(result?.coverage ?? []).map(({ area }) => area),
+  ]);
+  // What lies behind a login has no names until somebody gets in.
+  const isLockedOut = !testers.some(({ intent }) => intent?.area.authMode === 'precondition');
+  const isOpen = ({ area, reason }: UntestedArea) =>
+    planned.some(({ name }) => areaNamesMatch(name, area)) || (isLockedOut && reason === NEEDS_CREDENTIALS);
+  const last = cardsOf(since, 'findings').at(-1)?.data.verdict.not_tested ?? [];
+  return last.filter(each => isOpen(each) && !tested.some(name => areaNamesMatch(name, each.area)));
 }
 
 /** By its own account. */

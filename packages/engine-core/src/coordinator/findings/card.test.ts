@@ -180,7 +180,7 @@ test.each<[string, Case]>([
       children: [explorer('Cart')],
       claims: allFine('Cart'),
       unsent: { Imprint: DEFERRED },
-      verdict: 'ship',
+      verdict: 'conditional_ship',
       areas: { Cart: 'clean' },
       notTested: [`Imprint: ${DEFERRED}`],
     },
@@ -236,7 +236,7 @@ test.each<[string, Case]>([
       claims: allFine('Cart'),
       verdict: 'ship',
       areas: { Cart: 'clean', Search: 'partial' },
-      notTested: ['Search: You went on without it.'],
+      notTested: ['Search: It was stopped, and not taken up again.'],
     },
   ],
   [
@@ -372,7 +372,10 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   const chat = newCoordinator({
     question: (_, tool = '') =>
       callTool(tool, {
-        missing: ['Gift wrapping'],
+        parts: [
+          { part: 'Cart', testedBy: 'Adds' },
+          { part: 'Gift wrapping', testedBy: '' },
+        ],
         faults: ['the discount code SAVE10 is not applied', 'The total is wrong.'],
       }),
   });
@@ -389,9 +392,18 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   await end();
 });
 
+test('nobody has compared the work with the request who names no part of it', async () => {
+  const question = (_: string, tool = '') => callTool(tool, { faults: [], parts: [] });
+  const { chat, end, present } = await turnWith([explorer('Cart')], newCoordinator({ question }));
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)[0]!.data.verdict.recommendation).toBe('inconclusive');
+  await end();
+});
+
 test('an issue does not hide a fault that an agent tells of in words alone', async () => {
   const summary = 'The cart works. The discount code SAVE10 is not applied.';
-  const question = (_: string, tool = '') => callTool(tool, { faults: [summary.slice(16)], missing: [] });
+  const question = (_: string, tool = '') =>
+    callTool(tool, { faults: [summary.slice(16)], parts: [{ part: 'Cart', testedBy: 'The cart works.' }] });
   const small = { ...typo, title: 'Typo in the cart' };
   const { chat, end, present } = await turnWith(
     [explorer('Cart', { issues: [small], summary })],
@@ -612,9 +624,9 @@ test('a clean area is no all-clear while a blocker of an earlier card is open', 
   const next = await turnWith([explorer('Newsletter')], chat);
   await next.present(allFine('Newsletter'));
   const { reported_issues, verdict } = findingsIn(chat).at(-1)!.data;
-  expect(reported_issues).toEqual([]);
+  expect(reported_issues).toMatchObject([{ title: wrongTotal.title, carriedForward: true }]);
   expect(verdict).toMatchObject({
-    recommendation: 'ship_with_known_risks',
+    recommendation: 'conditional_ship',
     rationale: expect.stringContaining(wrongTotal.title),
   });
   await next.end();
@@ -673,3 +685,53 @@ test('a mere look at the pages is no test', async () => {
   });
   await end();
 });
+
+test.each([
+  ['Guest checkout', 'ship', []],
+  ['Search', 'conditional_ship', ['Checkout']],
+])('an agent that was stopped by "as a guest", and a test of "%s": %s', async (label, headline, left) => {
+  const wasStopped = { isEarlier: true, status: 'interrupted', startTime: 2 } as const;
+  const { chat, turn, present } = await turnWith([
+    explorer('Checkout', stopped, wasStopped),
+    explorer(label, {}, { startTime: 4 }),
+  ]);
+  turn.asked = [
+    { text: 'Test the checkout', at: 1 },
+    { text: 'as a guest', at: 3 },
+  ];
+  await present(allFine(label));
+  const { recommendation, not_tested } = findingsIn(chat)[0]!.data.verdict;
+  expect([recommendation, not_tested.map(({ area }) => area)]).toEqual([headline, left]);
+});
+
+test.each([
+  ['Wishlist', 'conditional_ship', ['Sign-in', 'Behind the login']],
+  ['Sign-in', 'conditional_ship', ['Wishlist', 'Behind the login']],
+  ['Wishlist and sign-in', 'conditional_ship', ['Behind the login']],
+  ['Wishlist, sign-in and behind the login', 'ship', []],
+])(
+  'after a test of the whole app that left two areas for later, one of "%s" ends with %s',
+  async (label, headline, left) => {
+    const { chat, turn, present } = await turnWith([explorer(label, {}, { startTime: 4 })]);
+    const card = (type: string, data: object) => ({
+      ...chat.store.messages[0]!,
+      ...{ timestamp: 2, actionName: 'present_checkpoint', actionArgs: { type, data } },
+    });
+    const names = ['Wishlist', 'Sign-in'];
+    const not_tested = [
+      ...names.map(area => ({ area, reason: DEFERRED })),
+      { area: 'Behind the login', reason: NEEDS_CREDENTIALS },
+    ];
+    turn.messages = [
+      card('scope', { areas: names.map(name => ({ name })) }),
+      card('findings', { tested_areas: [], verdict: { recommendation: 'conditional_ship', not_tested } }),
+    ];
+    turn.asked = [
+      { text: 'Test the whole shop', at: 1 },
+      { text: 'Now the rest', at: 3 },
+    ];
+    await present(allFine(label));
+    const { verdict } = findingsIn(chat).at(-1)!.data;
+    expect([verdict.recommendation, verdict.not_tested.map(({ area }) => area)]).toEqual([headline, left]);
+  },
+);

@@ -15,6 +15,7 @@ import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { cardsOf, postCard } from '../chat/cards.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
+import { requestTested } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
@@ -22,12 +23,13 @@ import { showBarrier } from '../sending/barrier.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
-import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
+import { arrangeAreas, isOfOtherTask, testedBefore, testersOf, wasGivenUp } from './areas.ts';
 import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
 import { readOwnWords } from './ownWords.ts';
+import { placesOf } from './places.ts';
 import { reviseCard } from './revision.ts';
 import { describeSignIn } from './signInState.ts';
 import { settleVerdict } from './verdict.ts';
@@ -47,7 +49,7 @@ export async function presentFindings(
 
   const latest = cardsOf(turn.messages, 'findings').at(-1);
   // What was found before is no answer to an order to test.
-  const isOldNews = turn.asksForTest && !hasTests(turn) && !changesPlans(claimed);
+  const isOldNews = turn.asksForTest === 'anew' && !hasTests(turn) && !changesPlans(claimed);
   if (!hasTests(turn) && !turn.hasClaimedTests && (isOldNews || claimsNews(claimed, latest))) {
     // Once: a model that insists gets a card that says so.
     turn.hasClaimedTests = true;
@@ -64,7 +66,9 @@ export async function presentFindings(
   }
   // What the model thought before it knew the results is worth nothing.
   const claims = isPremature ? { ...claimed, verdict: {} } : claimed;
-  const data = await showFindings(runtime, session, title, claims, { request: turn.goal || title });
+  const data = await showFindings(runtime, session, title, claims, {
+    request: requestTested(runtime) || title,
+  });
   return endTurnWith({ status: 'awaiting_curation', shown: outline(data) });
 }
 
@@ -157,7 +161,10 @@ async function buildFindings(
     appUrl: session.config.initialUrl,
   });
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
-  const ownWords = await readOwnWords(runtime, { request, children, notTested, issues });
+  const ownWords = await readOwnWords(runtime, {
+    ...{ request, children, notTested, issues },
+    before: testedBefore(turn),
+  });
   const missing = ownWords.missing
     .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
     .map(area => ({ area, reason: 'Asked for, but nobody tested it.' }));
@@ -170,12 +177,17 @@ async function buildFindings(
     ownWords,
   });
   const record = {
+    notTested: verdict.not_tested.map(({ area }) => area),
     ...{ request, summary: summaryOf(turn) || verdict.rationale },
     ...{ areas: tested_areas, coverage: coverageIn(turn), issues },
   };
   const { suggestions } = claims;
   const signIn = await describeSignIn(runtime, session);
-  return { data: { tested_areas, verdict, suggestions, reported_issues: issues, ...signIn }, record };
+  const places = placesOf(children, session.config);
+  return {
+    data: { tested_areas, places, verdict, suggestions, reported_issues: issues, ...signIn },
+    record,
+  };
 }
 
 /** A draft that is written again may lose all its checks on the way. */
@@ -230,9 +242,12 @@ async function postFindings(
     rationale: verdict.rationale,
     areas: tested_areas.map(({ name }) => name),
     issues: reported_issues,
-    draftSteps: tested_areas.flatMap(({ name, draft_steps = [] }) =>
-      tested_areas.length > 1 ? draft_steps.map(step => ({ ...step, area: name })) : draft_steps,
-    ),
+    // Of a plan that nobody has run, no later chat may take the steps for tested.
+    draftSteps: tested_areas
+      .filter(({ is_untried }) => !is_untried)
+      .flatMap(({ name, draft_steps = [] }) =>
+        tested_areas.length > 1 ? draft_steps.map(step => ({ ...step, area: name })) : draft_steps,
+      ),
     coverage: coverageIn(turn),
   });
   return message;

@@ -3,7 +3,14 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { isDoubt, isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { dedupeReportedIssues, isSameDefect, isSevere, pageOf, worstFirst } from '../../issues/sameIssues.ts';
+import {
+  dedupeReportedIssues,
+  isBlocker,
+  isSameDefect,
+  isSevere,
+  pageOf,
+  worstFirst,
+} from '../../issues/sameIssues.ts';
 import { withDoubtNoted } from '../../issues/unweighed.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
@@ -19,12 +26,18 @@ import {
 } from './childIssues.ts';
 
 interface CollectedIssues {
-  /** Without any of the turn's own, those of earlier tests that nobody has settled. */
-  issues: FindingsIssue[];
-  /** Severe ones of earlier tests that are no part of this one. People release the whole app. */
-  elsewhere: FindingsIssue[];
-  /** The same in other applications, which say nothing of this one. */
-  inOtherApps: FindingsIssue[];
+  /**
+   * The turn's own, and behind them the severe ones of earlier tests: people release the whole app, and whoever reads what
+   * speaks against it has to be able to judge it there. Small ones of the tested areas only where the turn has none.
+   */
+  issues: PlacedIssue[];
+  /** Severe ones of other applications, which say nothing of this one. */
+  inOtherApps: PlacedIssue[];
+}
+
+export interface PlacedIssue extends FindingsIssue {
+  /** Where it was seen, if this test was not there. */
+  host?: string;
 }
 
 interface Tested {
@@ -46,30 +59,34 @@ export function collectIssues(
     .map(issue => asConfirmed(issue, confirmed))
     .filter(isOpen);
   const onCards = dedupeReportedIssues(
-    [...issuesOnCards(turn), ...issuesAlone(turn)]
+    // To be listed again is not to be seen again.
+    [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
       .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
       .map(({ issue }) => asConfirmed(issue, confirmed)),
   );
-  // Of other chats the blockers will do: the rest stands in the list of issues.
-  const ofOthers = stored
-    .filter(isConfirmed)
-    .map(toSeenIssue)
-    .filter(issue => isSevere(issue) && !onCards.some(shown => isSameDefect(shown, issue)));
+  // Of other chats the blockers will do, also before anybody has judged them: people release the app by this card alone.
+  const ofOthers = dedupeReportedIssues(
+    stored.filter(issue => isConfirmed(issue) || isOpenBlocker(issue, stored)).map(toSeenIssue),
+  ).filter(issue => isSevere(issue) && !onCards.some(shown => isSameDefect(shown, issue)));
   // Doubts about an earlier run say nothing about this one.
-  const earlier = [...onCards, ...ofOthers].filter(issue => !isDoubt(issue));
-  const isHere = isOfApp(turn, appUrl);
-  const known = earlier
-    .filter(isHere)
-    .filter(({ title, description }) => hasAnyTokenMatch(`${title} ${description}`, areaNames))
-    .map(issue => ({ ...issue, carriedForward: true }));
-  const issues = worstFirst(found.length > 0 ? found : known)
-    .map(withoutPage)
-    .map(withDoubtNoted);
-  const others = earlier.filter(
-    issue => isSevere(issue) && !issues.some(shown => isSameDefect(shown, issue)),
+  const earlier = [...onCards, ...ofOthers].filter(
+    issue => !isDoubt(issue) && !found.some(shown => isSameDefect(shown, issue)),
   );
-  const { here = [], away = [] } = Object.groupBy(others, issue => (isHere(issue) ? 'here' : 'away'));
-  return { issues, elsewhere: here, inOtherApps: away };
+  const { isHere, isOfApp } = comparePlaces(turn, appUrl);
+  const place = (issue: SeenIssue): PlacedIssue => ({
+    ...withoutPage(issue),
+    ...(!isHere(issue) && { host: hostOf(addressOf(issue)) }),
+  });
+  const isOfAreas = ({ title, description }: SeenIssue): boolean =>
+    hasAnyTokenMatch(`${title} ${description}`, areaNames);
+  const known = earlier
+    .filter(isOfApp)
+    .filter(issue => isSevere(issue) || (found.length === 0 && isHere(issue) && isOfAreas(issue)))
+    .map(issue => ({ ...place(issue), carriedForward: true }));
+  return {
+    issues: [...worstFirst(found).map(withoutPage), ...worstFirst(known)].map(withDoubtNoted),
+    inOtherApps: earlier.filter(issue => isSevere(issue) && !isOfApp(issue)).map(place),
+  };
 }
 
 // ---- What is known of them
@@ -85,6 +102,11 @@ const issuesAlone = ({ messages }: CoordinatorTurn): { issue: SeenIssue; shownAt
 const withoutPage = ({ url: _, ...issue }: SeenIssue): FindingsIssue => issue;
 
 const isConfirmed = ({ status }: IssueRecord): boolean => status === 'confirmed';
+
+const isOpenBlocker = (issue: IssueRecord, stored: readonly IssueRecord[]): boolean =>
+  !isSettled(issue) &&
+  isBlocker(toReportedIssue(issue)) &&
+  !isSettledElsewhere(toReportedIssue(issue), issue.detectedAt, stored);
 
 /** In any chat. One that was called mended and shows again is news. */
 function confirmedIssues({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]): SeenIssue[] {
@@ -123,16 +145,25 @@ function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
 const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
   stored.some(other => wasSettledSince(other, shownAt) && isOfDefect(issue, other));
 
-/** In doubt it is. */
-function isOfApp({ childStates }: CoordinatorTurn, appUrl: string | undefined) {
-  const begun = [...childStates.values()].flatMap(({ intent }) => intent?.area.startUrl ?? []);
-  const domains = [appUrl ?? '', ...begun].map(domainOf).filter(Boolean);
-  return (issue: SeenIssue): boolean => {
-    const domain = domainOf(issue.url || pageOf(issue));
-    return !domain || domains.length === 0 || domains.includes(domain);
+/** Whether an issue was seen where this test was, and whether at least in the same application. In doubt it was. */
+function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '') {
+  const children = [...childStates.values()];
+  const begun = [appUrl, ...children.flatMap(({ intent }) => intent?.area.startUrl ?? [])];
+  const visited = children.flatMap(({ result }) => result?.visitedUrls ?? []);
+  const isAmong = (addresses: readonly string[], part: (address: string) => string) => {
+    const known = addresses.map(part).filter(Boolean);
+    return (issue: SeenIssue): boolean => {
+      const place = part(addressOf(issue));
+      return !place || known.length === 0 || known.includes(place);
+    };
   };
+  const isOfApp = isAmong(begun, domainOf);
+  const isVisited = isAmong([...begun, ...visited], hostOf);
+  return { isOfApp, isHere: (issue: SeenIssue) => isOfApp(issue) && isVisited(issue) };
 }
 
+const addressOf = (issue: SeenIssue): string => issue.url || pageOf(issue);
+const hostOf = (address: string): string => URL.parse(address)?.host.replace(/^www\./, '') ?? '';
 const domainOf = (address: string): string => registrableDomain(URL.parse(address)?.hostname ?? '');
 
 /** Ids of runs that filed an issue which nobody has settled. */

@@ -20,7 +20,9 @@ export async function emitFocusedFindings(
   const claims = { areas: [{ name, childId: child.id }], verdict: {}, suggestions: [] };
   const card = { title, claims, results: [childResultMessage(child)] };
   await showFindingsUnasked(runtime, session, card, { request: text, isFocused: true });
-  await rememberArea(runtime, session, name, summary);
+  // What the card doubts would stand there for good.
+  const isClear = runtime.turn.findings?.verdict === 'ship';
+  await rememberArea(runtime, session, name, isClear ? summary : '');
 }
 
 /** The card does not depend on it. */

@@ -2,6 +2,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { shownVerdict } from '../chat/shownVerdict.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
@@ -34,12 +35,18 @@ async function cleanCard(area: string, ...issues: Partial<IssueRecord>[]) {
   return findingsIn(chat)[0]!.data;
 }
 
-const NAMED = expect.stringContaining(`earlier: ${known.title}`);
+const NAMED = expect.stringContaining(`not checked again: ${known.title}`);
+const HELD = { recommendation: 'conditional_ship', rationale: NAMED };
 
 test.each<[string, string, Partial<IssueRecord>, object]>([
-  ['a blocker', 'Search', {}, { recommendation: 'ship_with_known_risks', rationale: NAMED }],
-  ['a blocker of the tested area', 'Wishlist', {}, { recommendation: 'conditional_ship' }],
-  ['a blocker of the staging server', 'Search', { url: 'https://staging.shop.test/' }, { rationale: NAMED }],
+  ['a blocker', 'Search', {}, HELD],
+  ['a blocker of the tested area', 'Wishlist', {}, HELD],
+  [
+    'a blocker of the staging server',
+    'Wishlist',
+    { url: 'https://staging.shop.test/wishlist' },
+    { ...HELD, rationale: expect.stringContaining(`${known.title} (at staging.shop.test)`) },
+  ],
   [
     'a blocker of another application',
     'Search',
@@ -47,25 +54,21 @@ test.each<[string, string, Partial<IssueRecord>, object]>([
     { recommendation: 'ship', rationale: expect.stringContaining(`another application: ${known.title}`) },
   ],
   ['a small issue', 'Search', { severity: 'low' }, { recommendation: 'ship', rationale: 'All fine.' }],
+  ['what nobody has judged', 'Search', { status: 'draft' }, HELD],
   [
-    'what nobody has judged',
+    'what no judge has weighed',
     'Search',
-    { status: 'draft' },
+    { status: 'draft', evidence: { capturedAt: 1, actions: [], isUnweighed: true } },
     { recommendation: 'ship', rationale: 'All fine.' },
   ],
   ['what is mended', 'Search', { status: 'resolved' }, { recommendation: 'ship', rationale: 'All fine.' }],
 ])('%s that another chat has found, beside a clean test', async (_, area, more, verdict) => {
   const data = await cleanCard(area, more);
   expect(data.verdict).toMatchObject(verdict);
-  expect(data.reported_issues).toHaveLength(area === 'Wishlist' ? 1 : 0);
-});
-
-test('many old blockers take one line', async () => {
-  const titles = ['The search finds nothing', 'Nobody can pay', 'Photos are missing'];
-  const issues = titles.map(title => ({ title, description: title, reproSteps: [] }));
-  const { verdict, reported_issues } = await cleanCard('Newsletter', ...issues);
-  expect(verdict.rationale).toBe(`All fine. Still open from earlier: ${titles[0]} (and 2 more).`);
-  expect(reported_issues).toEqual([]);
+  // What holds the card back can be judged on it, and then does so no more.
+  const isHeld = data.verdict.recommendation !== 'ship';
+  expect(data.reported_issues).toMatchObject(isHeld ? [{ id: 'known-0', carriedForward: true }] : []);
+  expect(shownVerdict(data, () => true).recommendation).toBe('ship');
 });
 
 const metAgain = reportedIssue('The wishlist forgets products', {
@@ -104,7 +107,7 @@ test.each(['resolved', 'dismissed'] as const)(
       await end();
       verdicts.push(findingsIn(chat).at(-1)!.data.verdict.recommendation);
     }
-    expect(verdicts).toEqual(['ship_with_known_risks', 'ship']);
+    expect(verdicts).toEqual(['conditional_ship', 'ship']);
   },
 );
 

@@ -5,8 +5,9 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isLeftOutByChoice } from '../scoping/leftOut.ts';
+import { isNoGap } from '../scoping/leftOut.ts';
 import { verdictOf } from '../sending/child/testedAreas.ts';
+import type { EarlierTest } from './areas.ts';
 
 export interface OwnWords extends ToldInWords {
   /** The model gave no answer, so nobody knows. */
@@ -18,21 +19,27 @@ interface Work {
   children: readonly ChildState[];
   notTested: FindingsVerdict['not_tested'];
   issues: readonly FindingsIssue[];
+  /** By agents of earlier turns. */
+  before: readonly EarlierTest[];
 }
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  { request, children, notTested, issues }: Work,
+  { request, children, notTested, issues, before }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
   if (speakers.length === 0) return { faults: [], missing: [] };
   // Also beside filed issues: the user may dismiss them all.
   const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
-  const left = notTested.filter(({ reason }) => !isLeftOutByChoice(reason));
+  const left = notTested.filter(({ reason }) => !isNoGap(reason));
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
+  const earlier = before.flatMap(({ area: { name, coverage_tested = [] }, addedSince }) => {
+    const when = addedSince && `Before the user added "${addedSince}": `;
+    return coverage_tested.length > 0 ? `${when}${name}. Tested: ${coverage_tested.join('; ')}.` : [];
+  });
   try {
     const told = await readReports(
-      { reports: [...speakers.map(reportOf), ...gaps], issues, request },
+      { reports: [...speakers.map(reportOf), ...earlier, ...gaps], issues, request, isClear },
       {
         model: runtime.model,
         maxRetries: 1,
@@ -40,7 +47,7 @@ export async function readOwnWords(
         meter: runtime.sessionAuxMeter(),
       },
     );
-    if (told) return isClear ? { ...told, faults: [] } : told;
+    if (told) return told;
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     const details = { error: messageOf(error) };

@@ -1,17 +1,17 @@
 // What is known of the app under test, in a few lines for the model that proposes the next test.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
+import { withoutContradictions } from '../../prompts/knownIssues.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 
 const MAX_JOURNAL_ENTRIES = 5;
 
-/** Empty when nothing is known. */
 export async function describeProject(
   { baseDeps }: LeadAgent,
   { projectId }: ChatSession,
   alreadyTestedAreas: readonly string[],
-): Promise<string> {
+): Promise<string | null> {
   const [appMap, journal = [], issues, accounts] = await Promise.all([
     baseDeps.appMapRepo?.get(projectId),
     baseDeps.journalRepo?.list(projectId, MAX_JOURNAL_ENTRIES),
@@ -24,8 +24,11 @@ export async function describeProject(
       .map(areaLabelKey),
   );
   const titlesOf = (status: 'confirmed' | 'dismissed') =>
-    issues.filter(issue => issue.status === status).map(({ title }) => title);
-  const project = buildFocusedSuggestionContextBlock({
+    withoutContradictions(issues)
+      .filter(issue => issue.status === status)
+      .map(({ title }) => title);
+  return buildFocusedSuggestionContextBlock({
+    alreadyTestedAreas,
     surfaces: (appMap?.surfaces ?? []).map(({ name, auth_required }) => ({
       name,
       auth_required,
@@ -36,9 +39,6 @@ export async function describeProject(
     dismissedIssueTitles: titlesOf('dismissed'),
     credentialNames: accounts.map(({ name }) => name),
   });
-  // By itself, or a long map would push it out.
-  const tested = buildFocusedSuggestionContextBlock({ alreadyTestedAreas });
-  return [project, tested].filter(block => block !== null).join('\n\n');
 }
 
 interface ProjectContext {
@@ -71,9 +71,10 @@ function buildFocusedSuggestionContextBlock({
     // Mere questions have found nothing out.
     .flatMap(({ goal, summary, verdict }) => (verdict ? [`${goal || summary} — ${verdict}`] : []));
   const sections = [
+    // Behind a long map it would be cut off.
+    ...section('Already tested in this chat (do not re-propose plain repeats):', alreadyTestedAreas),
     ...section('App map surfaces:', pages),
     ...section('Recent QA journal:', runs),
-    ...section('Already tested in this chat (do not re-propose plain repeats):', alreadyTestedAreas),
     ...section('Confirmed issues:', confirmedIssueTitles),
     ...section('Dismissed hypotheses (do not re-propose):', dismissedIssueTitles),
     ...section('Stored credential names:', credentialNames),

@@ -1,9 +1,9 @@
 // A findings card after which nobody has tested anything: the model has changed a plan on it, or shows it again.
 import type { FindingsIssue, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import { keepStoredFields } from '../../plans/revisedSteps.ts';
+import { shownVerdict } from '../chat/shownVerdict.ts';
 import { matchesOfArea } from '../project/areaNames.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
-import { shownVerdict } from './shownVerdict.ts';
 
 /** Results, issues and verdict stand. So do the user's decisions, except on plans that are other ones now. */
 export function reviseCard(
@@ -40,7 +40,11 @@ export function reviseDrafts(areas: readonly TestedArea[], claims: readonly Area
   for (const { name, draft_steps = [] } of claims) {
     if (draft_steps.length === 0) continue;
     const before = matchesOfArea(revised, name, area => area.name)[0];
-    const plan = { name, draft_steps: keepStoredFields(draft_steps, before?.draft_steps ?? []) };
+    const plan = {
+      name,
+      draft_steps: keepStoredFields(draft_steps, before?.draft_steps ?? []),
+      is_untried: true as const,
+    };
     if (before) revised[revised.indexOf(before)] = { ...before, ...plan };
     else revised.push({ ...plan, status: 'blocked' });
   }

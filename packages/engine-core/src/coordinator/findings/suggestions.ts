@@ -93,10 +93,13 @@ async function proposeFollowUps(
   const isMobile = session.config.platform === 'mobile';
   try {
     const context = await describeProject(runtime, session, [...new Set(alreadyTestedAreas)]);
-    const steps = record.areas.flatMap(({ draft_steps = [] }) => draft_steps).map(({ text }) => text);
+    const steps = record.areas
+      .flatMap(({ draft_steps = [], is_untried }) => (is_untried ? [] : draft_steps))
+      .map(({ text }) => text);
     const issues = record.issues.map(({ title }) => title);
     const tested = record.coverage.map(entry => `${entry.area}: ${entry.tested.join('; ')}`);
     const notTested = new Set([
+      ...record.notTested,
       ...record.coverage.flatMap(entry => entry.notTested ?? []),
       ...record.areas.flatMap(({ coverage_not_tested = [] }) => coverage_not_tested),
     ]);
@@ -112,7 +115,7 @@ async function proposeFollowUps(
         `Not tested:\n${list([...notTested])}`,
         `Explorer summary: ${record.summary}`,
         `Issues:\n${list(issues)}`,
-        context,
+        ...(context ? [context] : []),
       ].join('\n\n'),
       schema: answer_schema,
       maxOutputTokens: 1500,
@@ -121,7 +124,7 @@ async function proposeFollowUps(
       meter: runtime.sessionAuxMeter(),
     });
     const facts = [...steps, ...tested, ...notTested, ...issues];
-    const evidence = [record.request, initialUrl, record.summary, context, ...facts];
+    const evidence = [record.request, initialUrl, record.summary, context ?? '', ...facts];
     return parseFocusedSuggestions(answer?.suggestions, evidence, alreadyTestedAreas);
   } catch (error) {
     runtime.log('warn', 'CoordinatorRuntime', 'Focused suggestions failed', { error: messageOf(error) });

@@ -5,18 +5,17 @@ import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
 import { wordsOnly } from '../../reading/words.ts';
+import { describeIssues, isTestingLimitation } from '../chat/issuesInWords.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
-import { describeIssues, isTestingLimitation } from './issuesInWords.ts';
+import type { PlacedIssue } from './cardIssues.ts';
 import { whyNotTested } from './notTested.ts';
 import type { OwnWords } from './ownWords.ts';
 
 /** Everything else that the card says, and who stands behind it. */
 interface VerdictEvidence {
   children: readonly ChildState[];
-  issues: readonly FindingsIssue[];
-  /** Open blockers of areas that this card is not about. */
-  elsewhere: readonly FindingsIssue[];
-  inOtherApps: readonly FindingsIssue[];
+  issues: readonly PlacedIssue[];
+  inOtherApps: readonly PlacedIssue[];
   notTested: FindingsVerdict['not_tested'];
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
@@ -53,19 +52,16 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   const verdict = claim?.recommendation ?? earned;
   // The lead agent has told of the issues in its own words.
   const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
-  const elsewhere = listBlockers('Still open from earlier', evidence.elsewhere);
   const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
-  const concerns = [own, ...others, elsewhere].filter(Boolean).join(' ');
-  const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isSevere);
+  const concerns = [own, ...others].filter(Boolean).join(' ');
+  const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   return {
-    // People release the whole app, so a good word for one area is none while a blocker is known.
-    recommendation: verdict === 'ship' && elsewhere ? 'ship_with_known_risks' : verdict,
+    recommendation: verdict,
     rationale: [
       claim?.rationale,
       ...told,
       !claim?.rationale && outcomeOf(evidence),
       ...notesOn(evidence, verdict),
-      elsewhere,
     ]
       .filter(Boolean)
       .join(' '),
@@ -88,6 +84,7 @@ function claimThatStands(
   return recommendation === 'do_not_ship' && isOfIssues ? undefined : { recommendation, rationale };
 }
 
+const isNewAndSevere = (issue: FindingsIssue): boolean => isSevere(issue) && !issue.carriedForward;
 const isProvenBlocker = (issue: FindingsIssue): boolean => isBlocker(issue) && !isTestingLimitation(issue);
 
 /** What the model itself has against a release, apart from the issues on the card. */
@@ -97,7 +94,7 @@ function whyHeldBack(
 ): string {
   if (!recommendation || recommendation === 'ship') return '';
   // Where it was not said, small issues alone do not explain the hardest verdict.
-  const isUnexplained = recommendation === 'do_not_ship' && !issues.some(isSevere);
+  const isUnexplained = recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   const titles = issues.map(({ title }) => wordsOnly(title)).filter(Boolean);
   return (other_concerns ?? (isUnexplained ? rationale : ''))
     .split(/(?<=[.!?])\s+/)
@@ -111,7 +108,8 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
   const { children, issues, hasGaps, ownWords } = evidence;
   const { faults, missing, isUnread } = ownWords;
   const fresh = issues.filter(({ carriedForward }) => !carriedForward);
-  const old = issues.find(issue => issue.carriedForward && isSevere(issue));
+  // People release the whole app, so a good word for one area is none while a blocker is known.
+  const old = issues.filter(issue => issue.carriedForward && isSevere(issue));
   const plansWith = (verdict: RunVerdict) =>
     children.flatMap(({ run, label }) => (run && verdictOf(run) === verdict ? label : [])).join(', ');
   const [failed, warned] = [plansWith('fail'), plansWith('warned')];
@@ -134,11 +132,10 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       allows: 'conditional_ship',
       ...listed,
     },
-    hasTests &&
-      hasGaps && { words: 'Not everything could be tested.', allows: 'conditional_ship', ...listed },
+    hasTests && hasGaps && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
     isUnread === true && { words: UNREAD, allows: 'inconclusive' },
-    old !== undefined && {
-      words: `A blocking issue of an earlier run is open and was not checked again: ${old.title}.`,
+    old.length > 0 && {
+      words: listBlockers('Still open from earlier, and not checked again', old),
       allows: 'conditional_ship',
       ...listed,
     },
@@ -146,7 +143,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
   return found.filter(objection => objection !== false);
 }
 const UNREAD =
-  'The model gave no answer to whether all was tested that was asked for, and whether the agents told of more than they filed.';
+  'Nobody has compared the work of the agents with what you asked for, because the model gave no answer.';
 
 function verdictOn(found: readonly FindingsIssue[]): Recommendation {
   if (found.every(isTestingLimitation)) return 'inconclusive';
@@ -163,12 +160,16 @@ function whyNothing(children: readonly ChildState[]): string {
 const MOST_CHARS = 800;
 
 /** It also tells what works, and what the test has left behind in the user's data. */
-function outcomeOf({ children, issues }: VerdictEvidence): string {
+function outcomeOf({ children, issues, ownWords }: VerdictEvidence): string {
   const [only, ...others] = decisiveChildren(children);
   if (!only || others.length > 0)
-    return issues.length > 0 ? '' : 'Child testing completed without reported issues.';
+    return issues.length > 0 || !children.some(hasTested)
+      ? ''
+      : 'Child testing completed without reported issues.';
   const summary = (hasTested(only) && only.result?.summary.trim()) || '';
-  return summary.length > MOST_CHARS ? `${summary.slice(0, MOST_CHARS).trimEnd()}…` : summary;
+  const told = summary.length > MOST_CHARS ? `${summary.slice(0, MOST_CHARS).trimEnd()}…` : summary;
+  // It may call tested what was not.
+  return told && ownWords.missing.length > 0 ? `The agent's own words: ${told}` : told;
 }
 
 function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendation): string[] {
@@ -180,8 +181,9 @@ function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendati
   ];
 }
 
-function listBlockers(opening: string, [first, ...others]: readonly FindingsIssue[]): string {
+function listBlockers(opening: string, [first, ...others]: readonly PlacedIssue[]): string {
   if (!first) return '';
+  const place = first.host ? ` (at ${first.host})` : '';
   const more = others.length > 0 ? ` (and ${others.length} more)` : '';
-  return `${opening}: ${first.title}${more}.`;
+  return `${opening}: ${first.title}${place}${more}.`;
 }

@@ -2,6 +2,7 @@
 // is left with. Only one of these may say that nothing speaks against a release.
 import type { SessionConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { isFinding } from '../sending/child/findingCards.ts';
 import { findingsIn } from './card.fixture.ts';
@@ -38,6 +39,10 @@ interface End {
 /** How the turn ends then, and the headline on its card in the order of the work above; none when there is no card. */
 const ENDS: Record<string, End & { headlines: string[] }> = {
   'comes to its end': { last: done!, headlines: ['do_not_ship', 'ship', 'inconclusive'] },
+  'does not list what it has tested': {
+    last: report('done', { coverage: undefined }),
+    headlines: ['do_not_ship', 'ship', 'inconclusive'],
+  },
   'ends without a report': {
     last: say('All is well.'),
     headlines: ['do_not_ship', 'inconclusive', 'inconclusive'],
@@ -107,6 +112,26 @@ test.each(CASES)(
   },
 );
 
+test.each([
+  ['found nothing', undefined],
+  ['done nothing', true],
+] as const)('the plan of an agent that has %s is called untried: %s', async (work, isUntried) => {
+  const steps = [
+    { type: 'action', text: 'Open https://shop.test/cart' },
+    { type: 'action', text: 'Click "Pay"' },
+    { type: 'verify', text: 'It is paid', criteria: [{ check: '"Thank you" is shown', strict: true }] },
+  ];
+  const last = report('done', { draftTestCase: { title: 'Pay', steps } });
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+    explorer: () => [...WORK[work], last, last, last],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test that an order can be placed');
+  const [area] = findingsIn(chat)[0]!.data.tested_areas;
+  expect(area?.draft_steps?.length).toBeGreaterThan(1);
+  expect(area?.is_untried).toBe(isUntried);
+});
+
 test('an app that goes down before the next agent leaves a question, and takes no blocker away', async () => {
   let isDown = false;
   const chat = newCoordinator({
@@ -127,9 +152,9 @@ test('an app that goes down before the next agent leaves a question, and takes n
 });
 
 test.each([
-  ['Test the search', 'ship_with_known_risks', []],
-  ['continue', 'do_not_ship', [TITLE]],
-])('after a stop, "%s" ends with %s', async (next, headline, issues) => {
+  ['Test the search', 'conditional_ship'],
+  ['continue', 'do_not_ship'],
+])('after a stop, "%s" ends with %s', async (next, headline) => {
   let isStopped = false;
   const chat: Chat = newCoordinator({
     question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
@@ -150,7 +175,33 @@ test.each([
   const [card] = findingsIn(chat);
   expect(card?.data.verdict.recommendation).toBe(headline);
   expect(card?.data.verdict.rationale).toContain(TITLE);
-  expect(card?.data.reported_issues?.map(({ title }) => title)).toEqual(issues);
+  expect(card?.data.reported_issues?.map(({ title }) => title)).toEqual([TITLE]);
+});
+
+test.each([
+  [['Also the search, please'], 'QA_TASK_SPECIFIC', 'conditional_ship'],
+  [['No, I meant the search'], 'QA_TASK_SPECIFIC INSTEAD', 'ship'],
+  [['stop', 'Test the search'], 'QA_TASK_SPECIFIC', 'ship'],
+])('%j while an agent tests the cart, and only the search is tested', async (texts, label, headline) => {
+  let written: Promise<unknown> | undefined;
+  const chat: Chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+    async atMoment(name) {
+      if (name !== 'explorer' || written) return;
+      // Nobody writes in the millisecond in which the agent starts.
+      await pause(2);
+      written = (async () => {
+        for (const text of texts) await chat.runtime.sendMessage(chat.session, text);
+      })();
+    },
+  });
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
+    say('All fine.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  await written;
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([headline]);
 });
 
 test('an order to test that nobody carries out does not bring the last green card again', async () => {
@@ -166,4 +217,79 @@ test('an order to test that nobody carries out does not bring the last green car
   await chat.runtime.sendMessage(chat.session, 'And check the cart once more');
   const headlines = findingsIn(chat).map(card => card.data.verdict.recommendation);
   expect(headlines).toEqual(['ship', 'inconclusive']);
+});
+
+test('the word of the lead agent alone is no test of the app, and the chat says so', async () => {
+  const chat = newCoordinator({
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(prompt.includes('fixed') ? 'QA_TASK_CONTINUATION' : 'QA_TASK_SPECIFIC')
+        : undefined,
+  });
+  const lastWord = async (text: string) => {
+    await chat.runtime.sendMessage(chat.session, text);
+    return chat.store.messages.at(-1)?.text;
+  };
+  await lastWord('Test the cart');
+  chat.script(say('Yes, it is fixed.'));
+  expect(await lastWord('Is it fixed now?')).toContain('No agent has tested anything');
+  const menu = 'What next?\n1. The search\n2. The login';
+  chat.script(say(menu));
+  expect(await lastWord('And now the rest')).toBe(menu);
+});
+
+test.each([
+  ['continue', 'ship'],
+  ['Also the login, please', 'ship'],
+  ['As a guest, please', 'conditional_ship'],
+])('after half of a request was tested, "%s" and a test of the rest end with %s', async (next, headline) => {
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_CONTINUATION');
+      if (!prompt.includes('"parts"')) return undefined;
+      const reports = prompt.replace(/Before the user added [^\n]*guest[^\n]*/g, '');
+      const parts = ['cart', 'login'].map(part => ({
+        part,
+        testedBy: reports.includes(`The ${part} opens`) ? 'It opens' : '',
+      }));
+      return callTool('answer', { faults: [], parts });
+    },
+    explorer(task) {
+      const [, area = ''] = /Look at the (\w+)/.exec(task) ?? [];
+      return [
+        ...WORK['found nothing'],
+        report('done', { coverage: [{ area, tested: [`The ${area} opens`] }] }),
+      ];
+    },
+  });
+  for (const [text, area] of [
+    ['Test the cart and the login', 'cart'],
+    [next, 'login'],
+  ] as const) {
+    const prompt = `Look at the ${area}`;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: area, prompt }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+  }
+  const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect(headlines).toEqual(['conditional_ship', headline]);
+});
+
+test('a later card knows of an agent that gave no coverage what it has done', async () => {
+  const read: string[] = [];
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_CONTINUATION');
+      if (prompt.includes('"parts"')) read.push(prompt);
+      return undefined;
+    },
+    explorer: () => [...WORK['found nothing'], report('done', { coverage: undefined })],
+  });
+  for (const [text, label] of [
+    ['Test the cart and the login', 'Cart'],
+    ['Also the search', 'Search'],
+  ] as const) {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label, prompt: label }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+  }
+  expect(read.at(-1)).toMatch(/Cart\. Tested: .*Pay/);
 });

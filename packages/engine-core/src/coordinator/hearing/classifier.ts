@@ -6,7 +6,7 @@ import { buildRecentAnswerContext } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
-import { isOwnWord } from './openQuestion.ts';
+import { isOwnWord, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import { isSameSite } from './targetAddress.ts';
 
@@ -28,6 +28,10 @@ export interface Classification {
   isPlaceUnclear?: boolean;
   /** The size in which the user wants to see the app. */
   layout?: LayoutPreset;
+  /** Takes back what nobody has finished. */
+  isInstead?: boolean;
+  /** Wants to know in words whether the app is good, or can be released. */
+  asksForVerdict?: boolean;
   /** Agents went in circles, and the message gives them nothing new to go by. */
   isSameAgain?: boolean;
   answerMode?: 'boundary_refusal';
@@ -77,6 +81,8 @@ export async function classifyTurnIntentAndScope(
     ...readPlace(text, request),
     ...(size && { layout: size === 'PHONE' ? 'mobile' : 'tablet' }),
     ...(isSameAgain && { isSameAgain }),
+    ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
+    ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
   };
 }
 
@@ -85,12 +91,14 @@ function readPlace(
   answer: string,
   { targetUrl, otherAddresses }: ClassifierRequest,
 ): Pick<Classification, 'testsAt' | 'isPlaceUnclear'> {
-  const [, number] = /TEST_AT_(\d+)/.exec(answer) ?? [];
+  const offered = [targetUrl, ...otherAddresses];
+  const [, number = ''] = /TEST_AT_(\d+)/.exec(answer) ?? [];
   const isNowhere = /\bASK_WHERE\b/.test(answer);
-  const places = [...(targetUrl ? [targetUrl] : []), ...otherAddresses];
-  const isOneApp =
-    places.length > 0 && places.every(place => place === places[0] || isSameSite(place, places[0]));
-  const place = number ? [targetUrl, ...otherAddresses][Number(number)] : isOneApp && !isNowhere && places[0];
+  const places = offered.filter(place => place !== undefined);
+  const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
+  // The message may name a page of the app, and says more than the project does.
+  const likeliest = otherAddresses.length === 1 ? otherAddresses[0] : places[0];
+  const place = (number && offered[Number(number)]) || (isOneApp && !isNowhere && likeliest);
   if (!place) return { isPlaceUnclear: true };
   return place === targetUrl ? {} : { testsAt: place };
 }
@@ -129,7 +137,11 @@ function describeRequest(request: ClassifierRequest): string {
   const parts = {
     'Latest QA context': buildRecentAnswerContext(messages),
     // Offers and questions stand at the end.
-    "Assistant's last message": textOf(messages[lastAnswer(messages)]).slice(-MOST_CHARS),
+    "Assistant's last message": lastWordsIn(messages)
+      .map(textOf)
+      .filter(Boolean)
+      .join('\n')
+      .slice(-MOST_CHARS),
     'What the user wrote just before, and nobody has finished': unansweredOf(messages)
       .map(textOf)
       .join('\n')
@@ -162,7 +174,8 @@ const describeAddresses = (target: string | undefined, addresses: readonly strin
 
 const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
 
-const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>
+/** What the user has written since the lead agent's last word. */
+export const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages
     .slice(lastAnswer(messages) + 1)
     .filter(({ role, text = '' }) => role === 'user' && !isStopReply(text));
@@ -176,8 +189,8 @@ const ends = (text: string): string =>
     : `${text.slice(0, MOST_CHARS_AT_END)}\n[…]\n${text.slice(-MOST_CHARS_AT_END)}`;
 
 /** A card tells its content in the QA context; its text is only the title. */
-function textOf(message: ChatMessage | undefined): string {
-  if (!message?.text || message.actionName === 'present_checkpoint') return '';
+function textOf(message: ChatMessage): string {
+  if (!message.text || message.actionName === 'present_checkpoint') return '';
   const options = message.actionArgs?.options;
   return [message.text, ...(Array.isArray(options) ? options : [])].join('\n');
 }

@@ -22,7 +22,7 @@ What the user wrote just before and nobody has finished is part of the message, 
 
 Does it belong to what was said before? "yes", "go", "the second one" or "again" mean what the assistant's last message and the latest QA context make of them.
 - GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, or gives the test account for it.
-- QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?"). Never right for the first message of a chat.
+- QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?"). As the first message of a chat only if it means the work of another one ("same as yesterday", "what we tested last week, on the phone").
 - CONVERSATION: wants no work. It thanks or comments ("ok" or "great" after a result), or asks what was done, found or meant in this chat.
 
 Does it want something tested? To test, check, try, verify, explore or look at something in the product is QA work, also as a question about how the product behaves ("is the site up?") or as a polite one ("can you test the login?").
@@ -40,6 +40,9 @@ Is it anything else?
 
 Behind that token, add each of these that applies to QA work, and nothing else:
 - PHONE_SIZE or TABLET_SIZE: the user wants to see the product in the size of such a device.
+- INSTEAD: the message takes back what the user wrote just before and nobody has finished ("no, the search", "stop, I meant the admin"), and does not add to it.
 - ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.
+
+Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether the product, or a part of it, is fine, done or ready to be released.
 
 If unsure what is to be tested, respond QA_TASK_BROAD. A message that names nothing to test and asks for no test is CONVERSATION.`;

@@ -6,6 +6,7 @@ import { isOfApprovedScope } from '../chat/unfinishedWork.ts';
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
+import { ask, askedBefore } from './askedFor.ts';
 import { asksToGoOn } from './goOn.ts';
 import { isOwnWord } from './openQuestion.ts';
 import { classifyScopeApprovalReply } from './scopeReply.ts';
@@ -21,7 +22,13 @@ export function scopeThatWaits({ chat }: LeadAgent, approval: string): Wish | un
 const hasPendingScope = ({ pendingScope }: ChatState): boolean =>
   (pendingScope?.initial_plans.length ?? 0) > 0;
 
-export function goAhead({ runtime, turn, session, text, isRepeated }: Incoming): Wish | undefined {
+export async function goAhead(message: Incoming): Promise<Wish | undefined> {
+  const wish = whatGoesAhead(message);
+  if (wish) await ask(message, askedBefore(message.runtime));
+  return wish;
+}
+
+function whatGoesAhead({ runtime, turn, session, text, isRepeated }: Incoming): Wish | undefined {
   const isYes = classifyScopeApprovalReply(text) === 'approval';
   if (!hasPendingScope(runtime.chat)) {
     const goesOn = asksToGoOn(text) || (isRepeated && hasScopeBrokenOff(runtime, session));

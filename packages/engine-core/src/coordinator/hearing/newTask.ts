@@ -4,19 +4,21 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
 import { logLatency } from '../chat/latency.ts';
-import type { TaskRelation } from '../conversation/grounding.ts';
+import { keepPlaces } from '../chat/unfinishedWork.ts';
+import { recallOtherChats, runsOfOtherChats, type TaskRelation } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { ask, askBeside, askedBefore, askedMeanwhile } from './askedFor.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
 import { refusedGenericTarget } from './genericTarget.ts';
 import { scopeThatWaits } from './goAhead.ts';
-import { asksToGoOn, lastRequest } from './goOn.ts';
+import { asksToGoOn } from './goOn.ts';
 import { goesInCircles } from './guardrails.ts';
 import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 import { isScopeOutRequest } from './scopeOut.ts';
 import { isStopReply } from './stopReply.ts';
-import { changeTarget } from './targetAddress.ts';
+import { changeTarget, isSameSite } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
 
 export async function newTask(message: Incoming): Promise<Wish | undefined> {
@@ -24,10 +26,11 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   // What agrees in plain words was taken before.
   const scope = scopeThatWaits(message.runtime, 'approved');
   const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
-  if (decision.taskMode === 'continuation') message.turn.goal = withEarlierRequest(message);
+  if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
   if (decision.isSameAgain) return { kind: 'circles' };
   const { runtime, turn, session } = message;
-  turn.asksForTest = decision.scope !== undefined && !decision.taskMode && !decision.concernsRecords;
+  if (decision.taskMode === 'continuation') turn.asksForTest = 'further';
+  else if (decision.scope && !decision.concernsRecords) turn.asksForTest = 'anew';
   if (decision.intent === 'qa_task' && !decision.concernsRecords) {
     const host = refusedGenericTarget(runtime, session);
     if (host) return { kind: 'generic_target', host };
@@ -39,25 +42,31 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
     case 'refuse':
       return { kind: 'refuse' };
     case 'answer':
-      return { kind: 'answer', mode: decision.answerMode ?? 'trace' };
+      return {
+        kind: 'answer',
+        mode: decision.answerMode ?? 'trace',
+        asksForVerdict: decision.asksForVerdict,
+      };
     case 'explorer_direct':
       return { kind: 'direct_task' };
     case 'coordinator':
       if (decision.isGoAhead && scope) return scope;
+      if (decision.taskMode === 'continuation' && turn.messages.length === 0) return taskOfOtherChat(message);
       if (decision.showsFirst) return previewedTask(message);
       if (isFresh && decision.scope === 'broad') return broadTask(message);
       return { kind: 'follow_up', relation: relationOf(message, decision) };
   }
 }
 
+function takeUpRequest(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
+  const { runtime } = message;
+  if (decision.taskMode === 'continuation') return ask(message, askedBefore(runtime));
+  if (decision.concernsRecords) return askBeside(message);
+  return ask(message, decision.isInstead ? [] : askedMeanwhile(runtime));
+}
+
 const ASK_WHERE =
   '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
-
-/** "Go on, but without the account area" alone tells nobody what was to be tested. */
-function withEarlierRequest({ turn, text }: Incoming): string {
-  const earlier = lastRequest(turn);
-  return earlier && turn.goal !== earlier ? `${earlier}\n${text}` : turn.goal;
-}
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
 const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
@@ -91,6 +100,19 @@ async function previewedTask(message: Incoming): Promise<Wish> {
 }
 const SHOW_FIRST =
   '[The user wants to see what will be tested before anything is. Present a scope now, with all that the message names, or else with the areas of the app. Send out no agent.]';
+
+/** "Same as yesterday" says neither what to test nor what was forbidden then. */
+async function taskOfOtherChat(message: Incoming): Promise<Wish> {
+  const { runtime, session } = message;
+  const earlier = (await runsOfOtherChats(runtime, session)).find(({ findings }) => findings);
+  if (!earlier) return { kind: 'task', notes: [NO_EARLIER_TASK] };
+  await ask(message, [{ text: earlier.goal, at: earlier.timestamp }]);
+  return { kind: 'task', notes: [(await recallOtherChats(runtime, session)) ?? '', AS_EARLIER] };
+}
+const NO_EARLIER_TASK =
+  '[No earlier test of this project is known. If the message does not say by itself what to test, ask the user with ask_user, and send out nobody before.]';
+const AS_EARLIER =
+  '[The message means one of these earlier goals. Send your agents with that goal word for word, with all that it forbids, and with what the message changes.]';
 
 async function isKnown(
   runtime: LeadAgent,
@@ -156,7 +178,7 @@ async function resolveTurnPreflightDecision(
 ): Promise<TurnPreflightDecision> {
   const classification =
     decideWithoutModel(message, position) ?? (await askModel(message, position.awaitsGoAhead));
-  const { intent, scope, taskMode, concernsRecords, answerMode } = classification;
+  const { intent, scope, taskMode, concernsRecords, answerMode, asksForVerdict } = classification;
   switch (intent) {
     case 'control':
       // Plain words were understood before. Where the model only thinks so, the user hears that nobody works any more.
@@ -168,7 +190,7 @@ async function resolveTurnPreflightDecision(
     case 'capability_question':
       return { intent, lane: 'answer', answerMode: answerMode ?? 'safe_summary' };
     case 'conversation':
-      return { intent, lane: 'answer', answerMode: 'trace' };
+      return { intent, lane: 'answer', answerMode: 'trace', asksForVerdict };
     case 'qa_task': {
       // An agent that is sent out with nothing but "yes" would know nothing.
       const isWholeTask = scope === 'specific' && !taskMode && !concernsRecords;
@@ -188,10 +210,11 @@ function decideWithoutModel(
 ): Classification | undefined {
   // These have to work also when the model does not: its failures ask for them.
   if (isStopReply(text)) return { intent: 'control' };
-  if (turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text))) return CONTINUATION;
   if (isScopeOutRequest(text)) return { intent: 'capability_question' };
   // Whether an address is a place to test only the model can tell.
-  return !isFresh && otherAddresses.length === 0 && RERUN.test(text) ? CONTINUATION : undefined;
+  if (otherAddresses.length > 0) return undefined;
+  if (turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text))) return CONTINUATION;
+  return !isFresh && RERUN.test(text) ? CONTINUATION : undefined;
 }
 
 /** From then on the tests run at the address that the user wants them to. */
@@ -208,10 +231,14 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
-  const { testsAt, isPlaceUnclear = false, layout } = classification;
+  const { testsAt, isPlaceUnclear = false, layout, scope, intent } = classification;
   turn.isPlaceUnclear = isPlaceUnclear;
+  if (!isPlaceUnclear || intent !== 'qa_task') await keepPlaces(runtime, []);
   turn.layout ??= layout;
   const isCorrection = findOpenQuestion(turn.messages)?.actionName === 'pause_for_url_correction';
-  if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection });
+  // Whoever wants one thing tested names its page, and the app stays what it was. What follows a "?" may choose its version.
+  const isPage = scope === 'specific' && isSameSite(testsAt, initialUrl) && !URL.parse(testsAt!)?.search;
+  if (isPage && !isCorrection) session.config = { ...session.config, initialUrl: testsAt };
+  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection });
   return classification;
 }

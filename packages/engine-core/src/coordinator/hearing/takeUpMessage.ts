@@ -3,6 +3,7 @@
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { changeTarget, readAddresses } from './targetAddress.ts';
@@ -24,6 +25,9 @@ export async function takeUpMessage(
   }
   const taken = await takeUp(runtime, session, request);
   otherAddresses.push(...taken.otherAddresses);
+  const { places = [] } = chat.unfinished ?? {};
+  otherAddresses.push(...places.filter(place => !otherAddresses.includes(place)));
+  await keepPlaces(runtime, otherAddresses);
   const attachments = [...overtaken, request].flatMap(each => each.attachments);
   if (attachments.length > 0) {
     chat.earlierAttachments.push(...chat.attachments);

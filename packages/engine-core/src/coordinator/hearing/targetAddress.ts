@@ -1,7 +1,8 @@
 // Which address in a message is the app that the user wants tested. Most others only belong to the story.
 import { type ChatSession, isGenericTargetHost, isRecord } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
-import { addressesIn } from '../../scope/addressesInText.ts';
+import { addressesIn, portsIn } from '../../scope/addressesInText.ts';
+import { appAt } from '../../scope/navigationBoundary.ts';
 import { keepWait } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findOpenQuestion } from './openQuestion.ts';
@@ -20,11 +21,11 @@ export function readAddresses(
 ): NamedAddresses {
   // A child waits for a link, a code or a value, and gets it from the reply.
   const isAwaited = !pauseState && (chat.wait ?? (isRecord(unfinishedWork) && unfinishedWork.wait));
-  // An app on a phone has no address.
-  if (isAwaited || platform === 'mobile') return { others: [] };
+  // An app on a phone has no address, and what the title of an issue names is part of the defect.
+  if (isAwaited || platform === 'mobile' || text.startsWith('[retest:')) return { others: [] };
 
   const file = text.trim().startsWith('file:') && baseDeps.computerUseService?.allowsLocalFileUrls?.();
-  const named = file ? [text.trim()] : addressesIn(text);
+  const named = file ? [text.trim()] : [...new Set([...addressesIn(text), ...portsIn(text, initialUrl)])];
   if (pauseState?.reason === 'awaiting_url_correction' && named.length === 1 && /^\S+$/.test(text.trim())) {
     return { target: named[0], others: [] };
   }
@@ -42,8 +43,8 @@ const appOf = (initialUrl: string | undefined): string | undefined =>
     ? initialUrl
     : undefined;
 
-export function isSameSite(one: string, other: string | undefined): boolean {
-  const [host, otherHost] = [one, other ?? ''].map(url => URL.parse(url)?.host.replace(/^www\./, ''));
+export function isSameSite(one: string | undefined, other: string | undefined): boolean {
+  const [host, otherHost] = [one ?? '', other ?? ''].map(url => URL.parse(url)?.host.replace(/^www\./, ''));
   return host !== undefined && host === otherHost;
 }
 
@@ -63,6 +64,7 @@ export async function changeTarget(
   if (isNew) {
     const { replacedUrl = config.initialUrl } = config;
     session.config = { ...config, initialUrl: address, replacedUrl };
+    leaveApp(runtime, config.initialUrl, address);
   }
   const { id, projectId, pauseState } = session;
   const { chatRepo, projectsRepo } = runtime.baseDeps;
@@ -73,4 +75,12 @@ export async function changeTarget(
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'failed to persist updated initialUrl', details);
   }
+}
+
+/** What agents have seen there says nothing of the new one. */
+function leaveApp({ chat }: LeadAgent, left = '', address: string): void {
+  if (appAt(left) === appAt(address)) return;
+  chat.observedUrls.clear();
+  chat.leftApps.add(appAt(left));
+  chat.leftApps.delete(appAt(address));
 }

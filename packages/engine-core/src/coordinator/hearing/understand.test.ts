@@ -3,7 +3,6 @@ import type { AttachmentMeta, ChatMessage } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
-import { lastRequest } from './goOn.ts';
 import { OFFERED_TESTS } from './offeredTests.ts';
 
 beforeEach(() => {
@@ -186,6 +185,8 @@ test('a reply to an agent that waits is read whole, also when it comes in pieces
 test.each([
   ['Test the cart on https://staging.test', 'QA_TASK_SPECIFIC TEST_AT_1', 'https://staging.test'],
   ['Enter https://my-blog.com in the profile form', 'QA_TASK_SPECIFIC TEST_AT_0', 'https://shop.test/'],
+  // Nothing was offered under that number.
+  ['Test the cart on https://shop.test/', 'QA_TASK_SPECIFIC TEST_AT_1', 'https://shop.test/'],
   [
     'Enter https://my-blog.com on https://staging.test',
     'QA_TASK_SPECIFIC, TEST_AT_2',
@@ -239,7 +240,7 @@ test.each([
   if (label) expect(told).toContain('Agents are at work on this, and go on:\\nTest the cart');
 
   // Later turns know of it, and do not take it for a task.
-  expect(lastRequest({ messages: chat.store.messages })).toBe('Test the cart');
+  expect(chat.store.session.unfinishedWork).toMatchObject({ asked: [{ text: 'Test the cart' }] });
   chat.script(say('Yes.'));
   await chat.send('And the search?');
   expect(chat.lastRequest()).toContain(`asked in between: \\"${text}\\"`);
@@ -321,7 +322,11 @@ test('whoever classifies a short reply reads what it answers', async () => {
   await chat.send('ja');
   const [, question] = chat.requests.filter(({ tools }) => !tools);
   expect(JSON.stringify(question?.prompt)).toContain('Shall I test the cart?');
-  expect(chat.said().at(-1)).toBe('On my way.');
+  expect(chat.said()).toContain('On my way.');
+  // Also above what the engine has added to it.
+  await chat.send('ja');
+  const next = chat.requests.findLast(({ tools }) => !tools);
+  expect(JSON.stringify(next?.prompt)).toMatch(/On my way\..*No agent has tested/);
 });
 
 test('a pick from the menu is carried out', async () => {
@@ -383,7 +388,7 @@ test('after a failure, "continue" takes up the same task', async () => {
   expect(chat.classified).toEqual(['Run my saved plans']);
   expect(chat.lastRequest()).toContain('"Run my saved plans"');
   expect(chat.runtime.turn.goal).toBe('Run my saved plans');
-  expect(chat.said().at(-1)).toBe('There are none.');
+  expect(chat.said()).toContain('There are none.');
 });
 
 test('a correction in the middle of a task is read together with what it corrects', async () => {

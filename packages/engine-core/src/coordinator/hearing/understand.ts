@@ -1,11 +1,12 @@
 // What a message wants.
 import { keepWait } from '../chat/unfinishedWork.ts';
+import { ask, askedBefore, setGoal } from './askedFor.ts';
 import { goAhead } from './goAhead.ts';
-import { asksToGoOn, lastRequest } from './goOn.ts';
+import { asksToGoOn } from './goOn.ts';
 import { askModel, newTask } from './newTask.ts';
-import { buildMenuSelectionTask, resolveMenuSelection } from './numberedMenu.ts';
+import { buildMenuSelectionTask, extractNumberedMenu, resolveMenuSelection } from './numberedMenu.ts';
 import { layoutOfOffer } from './offeredTests.ts';
-import { findOpenQuestion, isOwnWord } from './openQuestion.ts';
+import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
 import { readReply } from './waitReply.ts';
@@ -18,13 +19,15 @@ const LISTENERS: readonly Listener[] = [retest, waitReply, numberedMenu, ownQues
 
 /** Nothing for a mere "stop": it has stopped the turn before, and wants no answer. */
 export async function understand(message: Incoming): Promise<Wish | undefined> {
-  const { turn, text, attachments } = message;
-  turn.goal = (asksToGoOn(text) && lastRequest(turn)) || text;
-  turn.layout = layoutOfOffer(turn.goal);
+  const { runtime, turn, text, attachments, otherAddresses = [] } = message;
+  setGoal(message, asksToGoOn(text) ? askedBefore(runtime) : []);
+  turn.layout = layoutOfOffer(turn.asked.at(-1)!.text);
   turn.lane = 'coordinator';
   // Replies and repetitions are about one thing.
   turn.scope = 'specific';
   turn.attachments = attachments;
+  // Until somebody has understood the message.
+  turn.isPlaceUnclear = otherAddresses.length > 0;
   for (const listen of LISTENERS) {
     const wish = await listen(message);
     if (wish) return wish;
@@ -34,7 +37,8 @@ export async function understand(message: Incoming): Promise<Wish | undefined> {
 
 // ---- Replies
 
-async function waitReply({ runtime, turn, text, isRepeated }: Incoming): Promise<Wish | undefined> {
+async function waitReply(message: Incoming): Promise<Wish | undefined> {
+  const { runtime, turn, text, isRepeated } = message;
   const { wait } = runtime.chat;
   // The obstacle that is gone may have stopped another agent.
   if (!wait || (isRepeated && text !== wait.task)) return undefined;
@@ -42,6 +46,8 @@ async function waitReply({ runtime, turn, text, isRepeated }: Incoming): Promise
   const reply = isRepeated ? '' : text;
   const isKnown = turn.childStates.has(wait.childId);
   const meaning = isKnown ? await readReply(runtime, wait, reply) : 'other';
+  if (meaning === 'stop') setGoal(message, askedBefore(runtime));
+  else await ask(message, meaning === 'other' ? [] : askedBefore(runtime));
   if (meaning === 'other') await keepWait(runtime, undefined);
   // To a question the model has an answer, and the wait goes on.
   if (meaning === 'other' || meaning === 'question') return { kind: 'task', notes: [] };
@@ -49,19 +55,21 @@ async function waitReply({ runtime, turn, text, isRepeated }: Incoming): Promise
 }
 
 /** "1 and 3" */
-function numberedMenu({ turn, text }: Incoming): Wish | undefined {
-  const offer = turn.messages.findLast(isOwnWord);
+async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
+  const { turn, text } = message;
+  const offer = lastWordsIn(turn.messages).findLast(message => extractNumberedMenu(message.text));
   const selection = resolveMenuSelection(offer?.text, text);
   if (!selection) return undefined;
-  turn.goal = selection.selectedOptions.join('; ');
+  await ask({ ...message, text: selection.selectedOptions.join('; ') }, []);
   return { kind: 'task', notes: [buildMenuSelectionTask(selection)] };
 }
 
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
 async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
-  const { turn, text, isRepeated, otherAddresses } = message;
+  const { runtime, turn, text, isRepeated, otherAddresses } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
+  await ask(message, askedBefore(runtime));
   // "Which environment?" is answered with an address, and so is "Which link shall I enter?"
   if (otherAddresses?.length) await askModel(message);
   return { kind: 'task', notes: [] };

@@ -15,7 +15,7 @@ export interface Incoming extends UserRequest {
 /** What a message wants, with all that it takes to carry it out. */
 export type Wish =
   /** Words, for which nobody tests anything. */
-  | { kind: 'answer'; mode: AnswerMode }
+  | { kind: 'answer'; mode: AnswerMode; asksForVerdict?: boolean }
   /** To see what the agents are told, which nobody may. */
   | { kind: 'refuse' }
   /** A test of a site that is nobody's own app. */

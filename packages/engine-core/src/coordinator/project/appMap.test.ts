@@ -32,6 +32,20 @@ test('a test of one area makes no map of the app, and knows nothing of its login
   expect(isAppDiscovered(store.appMap)).toBe(true);
 });
 
+test('a scope of nothing but what the user has named makes no map of the app', async () => {
+  const { runtime, session, store } = newCoordinator();
+  const area = { name: 'Cart', url: '', risk: 'high', reason: '', requires_auth: false } as const;
+  const named = [{ ...area, origin: 'user_scope' as const }];
+  await persistScopeCheckpointToAppMap(runtime, session, { areas: named });
+  expect(store.appMap?.surfaces).toHaveLength(1);
+  expect(isAppDiscovered(store.appMap)).toBe(false);
+
+  const found = { ...area, name: 'Login', origin: 'discovered' as const };
+  await persistScopeCheckpointToAppMap(runtime, session, { areas: [found] });
+  await persistScopeCheckpointToAppMap(runtime, session, { areas: [{ ...found, origin: 'user_scope' }] });
+  expect(isAppDiscovered(store.appMap)).toBe(true);
+});
+
 test('an area with a made-up address stays out of the map', async () => {
   const { runtime, session, store } = newCoordinator();
   runtime.chat.observedUrls.add('https://shop.test/cart');

@@ -73,7 +73,16 @@ export async function persistScopeCheckpointToAppMap(
       kept: grounded.length,
     });
   }
-  if (grounded.length > 0) await patchAppMap(runtime, session, () => ({ add_surfaces: grounded }));
+  if (grounded.length === 0) return;
+  // Whoever had only the cart and the login tested has no map of the whole app.
+  const isPartial = areas.every(({ origin }) => origin === 'user_scope');
+  await patchAppMap(runtime, session, ({ surfaces: known }) => ({
+    add_surfaces: grounded.map(surface =>
+      isPartial && !known.some(({ id }) => id === surface.id)
+        ? { ...surface, description: surface.name }
+        : surface,
+    ),
+  }));
 }
 
 const MAX_DESCRIPTION_CHARS = 400;

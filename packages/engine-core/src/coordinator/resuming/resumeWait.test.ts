@@ -408,6 +408,32 @@ test('a question back is answered while one agent waits and another works, and n
   expect(sentOut(chat)).toHaveLength(3);
 });
 
+test('a password for a waiting agent is read by no model, also while another agent works', async () => {
+  const release = Promise.withResolvers<void>();
+  const [importing, cart] = ['Import', 'Cart'].map(label =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `Test ${label}`, background: true }),
+  );
+  const question = 'What is the password for dana?';
+  const chat = begin({
+    label: 'ANSWER',
+    script: [[...importing!, ...cart!]],
+    explorer: task => (task.includes('Test Import') && !task.includes('[project') ? [ask(question)] : finish),
+    async atMoment(name) {
+      if (name === 'explorer' && said(chat).includes(question)) await release.promise;
+    },
+  });
+  const turn = send(chat, 'Test import and cart');
+  await expect.poll(() => said(chat)).toContain(question);
+  const aside = send(chat, 'How far are you, and does bob@shop.test / builder work?');
+  const answered = send(chat, 'kettle');
+  release.resolve();
+  await Promise.all([turn, aside, answered]);
+  expect(JSON.stringify(chat.requests)).toContain('project credential');
+  expect(
+    JSON.stringify([chat.requests, chat.sinkEvents]).match(/.{60}(?:kettle|builder)/)?.[0],
+  ).toBeUndefined();
+});
+
 test('whoever was answered goes on at once, also while another agent has the shared browser', async () => {
   const release = Promise.withResolvers<void>();
   const actions: BrowserActionRequest[] = [];

@@ -26,6 +26,7 @@ export async function completeScope(
     initial_plans:
       hasAccount === false ? notePlansWithoutAccount(scope.initial_plans, scope) : scope.initial_plans,
     ...(notices.length > 0 && { notices }),
+    ...(runtime.turn.layout && { layout: runtime.turn.layout }),
     ...(hasAccount !== undefined && { hasExistingCredentials: hasAccount }),
   };
 }

@@ -6,6 +6,8 @@ export const DEFERRED = 'Deferred by prioritization — not run in this pass.';
 export const ACCOUNT_EXISTS =
   'Agents sign in with the stored test account, so nobody registered a new one. Ask for this area to have it tested.';
 
-/** Not by an obstacle: such a gap alone does not stand in the way of a release. */
-export const isLeftOutByChoice = (reason: string): boolean =>
-  reason === DEFERRED || reason === ACCOUNT_EXISTS;
+/**
+ * Such a gap alone does not stand in the way of a release. What the lead agent has put off does: whoever asked for a test of
+ * the whole application has not got it yet.
+ */
+export const isNoGap = (reason: string): boolean => reason === ACCOUNT_EXISTS;

@@ -7,6 +7,7 @@ import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { postCard } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { completeScope } from './completeScope.ts';
+import { foreignAddresses, isInLeftApp } from './ownSite.ts';
 import { hasTestAccount, notePlansWithoutAccount } from './signIn.ts';
 
 export const refuseCard = (reason: string): ToolCallResult =>
@@ -20,6 +21,12 @@ export async function presentScope(
 ): Promise<ToolCallResult> {
   if (claimed.areas.length + claimed.initial_plans.length === 0) {
     return refuseCard('`data.areas` needs at least one area with its name and address.');
+  }
+  const urls = [...claimed.areas, ...claimed.initial_plans].map(({ url }) => url);
+  const foreign = await foreignAddresses(runtime, session, urls);
+  const left = foreign.find(url => isInLeftApp(runtime, session, url));
+  if (left) {
+    return refuseCard(`${left} is in another app than the user wants tested (${session.config.initialUrl}).`);
   }
   const { chat, turn } = runtime;
   const scope = await completeScope(runtime, session, claimed);

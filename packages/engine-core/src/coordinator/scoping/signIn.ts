@@ -23,13 +23,13 @@ export async function decideSignIn(
   session: ChatSession,
   { testEmailNeeded, initial_plans = [] }: Partial<ScopeCheckpointData>,
 ): Promise<SignIn> {
-  const { goal, messages } = runtime.turn;
+  const { asked, goal, messages } = runtime.turn;
   const hasAccount = (await hasTestAccount(runtime, session)) === true;
   const earlier = messages.flatMap(({ role, text = '' }) => (role === 'user' && readAuthMethod(text)) || []);
   const canRegister =
     testEmailNeeded || initial_plans.some(({ authSurfaceKind }) => authSurfaceKind === 'signup');
   const fallback = hasAccount ? undefined : (earlier.at(-1) ?? (canRegister ? 'register' : undefined));
-  const method = readAuthMethod(goal) ?? fallback;
+  const method = readAuthMethod(asked.at(-1)?.text ?? goal) ?? fallback;
   return { hasAccount, ...(method && (hasAccount || method !== 'login') && { method }) };
 }
 

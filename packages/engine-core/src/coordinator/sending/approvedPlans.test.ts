@@ -75,7 +75,7 @@ test.each<
     SHOP,
     {},
     ['+Cart', '+Imprint'],
-    { recommendation: 'ship', notTested: [`Search: ${DEFERRED}`] },
+    { recommendation: 'conditional_ship', notTested: [`Search: ${DEFERRED}`] },
   ],
   [
     'without an account the areas behind the login wait',

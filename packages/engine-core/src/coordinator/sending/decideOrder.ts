@@ -13,6 +13,7 @@ import { isAppDiscovered } from '../../memory/appMap.ts';
 import { broadenScopeForCapability } from '../../scope/navigationScope.ts';
 import { decideSpawnScopeGrounding } from '../../scope/scopeGrounding.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import { keepPlaces } from '../chat/unfinishedWork.ts';
 import { changeTarget } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import {
@@ -23,9 +24,9 @@ import {
   withoutMissingCapabilities,
 } from '../scoping/areaIntent.ts';
 import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
+import { foreignAddresses, withoutAddresses } from '../scoping/ownSite.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { ExplorerOrder, SpawnArgs, SpawnRequest } from './order.ts';
-import { foreignAddresses, withoutAddresses } from './ownSite.ts';
 import { decidePreScopeDiscoveryForce, spawnKey } from './spawnRules.ts';
 
 export async function decideOrder(
@@ -48,11 +49,14 @@ export async function decideOrder(
       initialUrl: session.config.initialUrl,
       appMapIsPopulated: isAppDiscovered(appMap, session.config.initialUrl),
     });
+  if (isForced && isLookingAround(turn)) return { refusal: WAIT_FOR_MAP };
   if (isForced) runtime.log('info', 'CoordinatorRuntime', 'spawn_agent: turned into a discovery', { label });
 
   const task = { ...args, label, prompt, is_discovery: isForced || args.is_discovery };
   const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
-  const foreign = resumes ? [] : await foreignAddresses(runtime, session, wanted);
+  const foreign = resumes
+    ? []
+    : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '']);
   if (isModelCall && foreign.length > 0) {
     return {
       refusal: `Spawn not started: ${foreign[0]} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`,
@@ -63,6 +67,7 @@ export async function decideOrder(
     if (!place) return { refusal: ASK_WHERE };
     // Whatever the user wants next is meant for the same place.
     turn.isPlaceUnclear = false;
+    await keepPlaces(runtime, []);
     await changeTarget(runtime, session, new URL(place).origin, { isCorrection: false });
   }
   const area = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
@@ -83,9 +88,15 @@ export async function decideOrder(
 const ASK_WHERE =
   'Spawn not started: it is not clear at which address the user wants this tested. Ask the user with ask_user, or name the whole address in `scope` if the user or the project memory has told it.';
 
+const WAIT_FOR_MAP =
+  'Spawn not started: nobody knows this app yet, and an agent is looking around in it. When its map is here, present a scope with all that the user wants tested.';
+
 /** After a discovery areas are tested, also when the model skips the scope. */
 const hasLookedAround = ({ childStates }: CoordinatorTurn): boolean =>
   [...childStates.values()].some(({ status, intent }) => status === 'completed' && intent?.area.isDiscovery);
+
+const isLookingAround = ({ childStates }: CoordinatorTurn): boolean =>
+  [...childStates.values()].some(({ endTime, intent }) => !endTime && intent?.area.isDiscovery);
 
 /** Without one nobody knows the app yet, and so it is when the store fails: then nothing is refused for it. */
 async function readAppMap(runtime: LeadAgent, { projectId }: ChatSession): Promise<AppMap | null> {

@@ -155,3 +155,27 @@ test('a child that waits for the user is taken up again after a restart, in a ne
   expect(task.includes('The last page was https://shop.test/upload')).toBe(true);
   await endNext();
 });
+
+test('an app that goes down is no tested one, whatever its agent reports', async () => {
+  const url = 'https://shop.test/cart';
+  const failedRequests = [{ method: 'GET', url, error: 'net::ERR_CONNECTION_REFUSED' }];
+  const chat = newCoordinator({
+    deps: {
+      computerUseService: {
+        invoke: async ({ action }) =>
+          action === 'click_at'
+            ? {
+                screenshot: 'UE5H',
+                url: 'chrome-error://chromewebdata/',
+                metadata: { events: { failedRequests } },
+              }
+            : { screenshot: 'UE5H', url: 'https://shop.test/', aiSnapshot: '- heading "Shop"' },
+        cleanupSession: async () => {},
+      },
+    },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  expect(questions(chat.store.messages).at(-1)?.text).toContain("I couldn't connect to shop.test");
+  expect([...chat.runtime.turn.childStates.values()]).toMatchObject([{ status: 'failed' }]);
+});

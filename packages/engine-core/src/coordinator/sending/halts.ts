@@ -17,6 +17,7 @@ import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { lostApp } from './child/lostApp.ts';
 
 /** The turn cannot go on without the user. */
 export interface Halt {
@@ -28,6 +29,8 @@ export interface Halt {
 
 type FailedAgent = Pick<
   ExplorerRuntime,
+  | 'conversationTrace'
+  | 'turn'
   | 'getLastClassifiedError'
   | 'getLastUnreachableToolError'
   | 'getLastProviderRegionUnsupported'
@@ -59,7 +62,7 @@ function obstacleOf(
   agent: FailedAgent,
   result: ExplorerResult | undefined,
 ): ClassifiedBrowserError | undefined {
-  const failure = agent.getLastClassifiedError();
+  const failure = agent.getLastClassifiedError() ?? lostApp(agent);
   if (failure && failure.errorClass !== 'other') return failure;
   return result?.visitedUrls?.length ? undefined : agent.getLastUnreachableToolError();
 }

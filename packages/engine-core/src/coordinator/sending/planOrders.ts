@@ -2,6 +2,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { PlanItem } from '../../contracts/checkpoints.ts';
 import { broadenScopeForSignup } from '../../scope/navigationScope.ts';
+import { latestScope } from '../chat/pendingScope.ts';
 import type { LeadAgent } from '../lead.ts';
 import { comparableUrl, sameHttpOrigin } from '../project/webAddresses.ts';
 import { addressTypedSinceScope } from '../scoping/completeScope.ts';
@@ -18,6 +19,8 @@ export function buildSpawnArgs(
   signIn: SignIn,
 ): SpawnArgs[] {
   const typedUrl = addressTypedSinceScope(runtime);
+  // Whoever approves a scope does not say again how it was to be tested.
+  const { layout } = latestScope(runtime.turn.messages).card?.data ?? {};
   const correctedIndex = findLatestExplicitUrlOverridePlanIndex(plans, typedUrl);
   return plans.map((plan, index) => {
     const task = buildChildPromptFromPlan(plan, {
@@ -32,6 +35,7 @@ export function buildSpawnArgs(
       type: 'explorer',
       label: area.trim() || 'Explorer',
       scope: task.scope,
+      layout,
       prompt: [task.prompt, describeSignInMethod(signIn, plan)].filter(Boolean).join('\n\n'),
     };
   });

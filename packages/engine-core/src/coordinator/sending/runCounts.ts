@@ -6,20 +6,26 @@ import { resultsEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import { verdictOf } from './child/testedAreas.ts';
 
-/** Tells the user once all runs so far have ended, before the model speaks of them. */
-export async function tellRunCounts(runtime: LeadAgent, trace: TraceEntry[]): Promise<void> {
-  const { turn } = runtime;
+/** Tells the model, once all runs so far have ended, what the user will read below its words. */
+export function takeInRunCounts({ turn }: LeadAgent, trace: TraceEntry[]): void {
   const runners = [...turn.childStates.values()].filter(
     ({ type, isEarlier }) => type === 'runner' && !isEarlier,
   );
   const areAllDone = runners.every(({ endTime }) => endTime !== undefined);
-  if (turn.signal.aborted || !areAllDone || runners.length === turn.toldRuns) return;
-  turn.toldRuns = runners.length;
-  const text = describeRuns(runners);
-  await postModelMessage(runtime, { text });
+  if (turn.signal.aborted || !areAllDone || runners.length === turn.countedRuns) return;
+  turn.countedRuns = runners.length;
+  turn.runCounts = describeRuns(runners);
   trace.push(
-    resultsEntry([`The user has just read: "${text}" Do not count again: explain what did not pass.`]),
+    resultsEntry([
+      `Below your words the user reads: "${turn.runCounts}" Do not count again: explain what did not pass.`,
+    ]),
   );
+}
+
+/** The last word is true, whatever the model has made of it. */
+export async function tellRunCounts(runtime: LeadAgent): Promise<void> {
+  const { signal, runCounts: text } = runtime.turn;
+  if (text && !signal.aborted) await postModelMessage(runtime, { text });
 }
 
 const NO_VERDICT = 'came to no verdict';
@@ -33,8 +39,10 @@ function describeRuns(runners: readonly ChildState[]): string {
   const outcomes = Map.groupBy(runners, ({ run }) => (run && OUTCOMES[verdictOf(run)]) || NO_VERDICT);
   const count = (outcome: string, isNamed = true) => {
     const those = outcomes.get(outcome) ?? [];
-    const names = those.map(({ label }) => label.replace(/^Run: /, '')).join(', ');
-    return those.length > 0 ? `${those.length} ${outcome}${isNamed ? ` (${names})` : ''}` : [];
+    const names = new Set(those.map(({ label }) => label.replace(/^Run: /, '')));
+    return those.length > 0
+      ? `${those.length} ${outcome}${isNamed ? ` (${[...names].join(', ')})` : ''}`
+      : [];
   };
   const parts = [
     count('passed', false),
@@ -42,5 +50,7 @@ function describeRuns(runners: readonly ChildState[]): string {
     count('failed'),
     count(NO_VERDICT),
   ].flat();
-  return `Saved plans: ${parts.join(', ')}.`;
+  // Not every plan names its address, and people release what stands at one.
+  const places = new Set(runners.flatMap(({ run }) => URL.parse(run?.startUrl ?? '')?.host || []));
+  return `Saved plans: ${parts.join(', ')}.${places.size > 0 ? ` App under test: ${[...places].join(', ')}.` : ''}`;
 }

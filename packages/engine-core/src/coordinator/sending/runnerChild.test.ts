@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { PlanRunner, RunnerDeps } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../ground/emitter.ts';
-import { newCoordinator, StoredWorld } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator, StoredWorld, say } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { childRunStepPayload } from './child/runSteps.ts';
 
@@ -74,11 +74,11 @@ test('plans run side by side, and each result names its own run', async () => {
     { text: expect.stringContaining('"Run: Plan b" completed: passed. run of b passed. Run ID: run of b') },
     { text: expect.stringContaining('"Run: Plan locked" FAILED after 0s: The run did not begin') },
     { text: expect.stringContaining('"Run: Plan broken" FAILED after 0s: The run could not be recorded') },
-    { text: expect.stringContaining('The user has just read') },
+    { text: expect.stringContaining('Below your words') },
   ]);
-  // Whatever the model makes of them.
-  const counts = 'Saved plans: 2 passed, 2 came to no verdict (Plan locked, Plan broken).';
-  expect(store.messages.at(-1)?.text).toBe(counts);
+  const counts =
+    'Saved plans: 2 passed, 2 came to no verdict (Plan locked, Plan broken). App under test: shop.test.';
+  expect(runtime.turn.runCounts).toBe(counts);
   expect(await chat.answerTo('spawn_agent', { ...runPlan('a'), background: false })).toMatchObject({
     status: 'passed',
     run_id: 'run of a',
@@ -108,8 +108,6 @@ test('nobody takes a pass with warnings for a plain one', async () => {
   const end = await chat.beginTurn();
   const answer = await chat.answerTo('spawn_agent', { ...runPlan('doubtful'), background: false });
   expect(answer).toMatchObject({ status: 'passed', verdict: 'passed with warnings' });
-  await chat.runtime.onIterationStart(chat.runtime.conversationTrace);
-  expect(store.messages.at(-1)?.text).toBe('Saved plans: 1 passed with warnings (Plan doubtful).');
   await chat.answerTo('present_checkpoint', { type: 'findings', title: 'Runs', data: {} });
   expect(findingsIn(chat)[0]?.data).toMatchObject({
     tested_areas: [{ status: 'partial' }],
@@ -156,4 +154,22 @@ test('rows that nobody graded are no verdicts', () => {
       { stepIndex: 2, status: 'skipped', note: undefined },
     ],
   });
+});
+
+test('how runs ended is the last word, whatever the model makes of them', async () => {
+  const store = new StoredWorld();
+  store.plans.set('doubtful', planNamed('doubtful'));
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: (id: string) => new FakeRunner(store, id) },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS') : undefined),
+  });
+  const run = callTool('spawn_agent', { ...runPlan('doubtful'), background: false });
+  chat.script(run, run, say('All passed. You can ship.'));
+  await chat.runtime.sendMessage(chat.session, 'Run the plan');
+  const said = store.messages.filter(({ role }) => role === 'model').map(({ text }) => text);
+  expect(said).toEqual([
+    'All passed. You can ship.',
+    'Saved plans: 2 passed with warnings (Plan doubtful). App under test: shop.test.',
+  ]);
 });

@@ -8,6 +8,7 @@ import {
 import type { AgentDependencies, ChildState } from '../../contracts/coordinator.ts';
 import type { PlanRunner } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
 import type { LeadAgent } from '../lead.ts';
 import { distinctName } from '../project/areaNames.ts';
@@ -101,7 +102,11 @@ async function runPlan(
     const work = () => runner.startRun(own, plan, { suppressNotifications: true });
     const how = await runAgent(runtime, turn, runner, work);
     const run = heard.run ?? (heard.runId && (await services.testPlanV2RunRepo.get?.(heard.runId)));
-    return endOfRun(how, run || undefined, heard.refusal);
+    const { run: ended, ...end } = endOfRun(how, run || undefined, heard.refusal);
+    const { initialUrl } = own.config;
+    return ended
+      ? { ...end, run: { ...ended, startUrl: resolveSavedPlanInitialUrl(initialUrl, plan) ?? initialUrl } }
+      : end;
   } catch (thrown) {
     const error = messageOf(thrown);
     runtime.log('error', 'CoordinatorRuntime', 'Runner child failed', { childId: child.id, error });

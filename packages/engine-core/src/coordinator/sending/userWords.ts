@@ -10,7 +10,7 @@ export function describeUserWords(
   { messages, goal }: Pick<CoordinatorTurn, 'messages' | 'goal'>,
   prompt: string,
 ): string | undefined {
-  const isNew = (text: string) => text !== '' && text !== goal && !prompt.includes(text);
+  const isNew = (text: string) => text !== '' && !goal.includes(text) && !prompt.includes(text);
   const earlier = messages.flatMap(({ role, text = '' }) => (role === 'user' && isNew(text) ? text : []));
   const latest = prompt.includes(goal) ? '' : goal;
   const words = [earlier.join('\n\n').slice(-MOST_CHARS), latest]

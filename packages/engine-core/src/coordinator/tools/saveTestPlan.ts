@@ -27,6 +27,7 @@ import { validateDraftPlanSteps } from '../../tools/planStepValidation.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { draftedSteps } from '../findings/drafts.ts';
+import { latestTask } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
 import { hasAskedToChange } from './askedChanges.ts';
@@ -167,7 +168,7 @@ async function completeSteps(
     collectionFailed,
   });
   // Who changes a plan does not ask for the checks of everything else that this chat was about.
-  return addMissingUserChecks(runtime, pinned, stored ? [hiderFor(runtime)(turn.goal)] : userTexts);
+  return addMissingUserChecks(runtime, pinned, stored ? [hiderFor(runtime)(latestTask(turn))] : userTexts);
 }
 
 /** The write that proved a text is unknown here, and without it the text itself would be taken for unproven. */

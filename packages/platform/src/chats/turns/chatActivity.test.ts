@@ -27,3 +27,17 @@ test.each([
 ])('an action shows until its record does, and never twice: $order', ({ news, shown }) => {
   expect(news.reduce(nextActivity, IDLE).actions[LEAD_AGENT]?.status).toBe(shown);
 });
+
+test('with its findings an agent is done, unless it acts again', () => {
+  const findings = added({
+    role: 'model',
+    actionName: 'present_checkpoint',
+    actionArgs: { type: 'findings' },
+  });
+  const running: ActivityNews = {
+    type: 'session:status-changed',
+    event: { sessionId: 's1', status: 'running' },
+  };
+  const after = (...news: ActivityNews[]) => news.reduce(nextActivity, IDLE).isRunning;
+  expect([after(running, findings), after(running, findings, action('started'))]).toEqual([false, true]);
+});

@@ -2,6 +2,7 @@
 import type { ActionProgress } from '@zorvanta/engine-core';
 import { atom } from 'jotai';
 import { atomPerKey } from '../../state/atomPerKey.ts';
+import { cardNameOf } from '../messages/cards.ts';
 import type { ChatAgentEvents } from './chatAgent.ts';
 
 /** Stands for the lead agent where child agents have their ids. */
@@ -43,9 +44,16 @@ export function nextActivity(activity: ChatActivity, { type, event }: ActivityNe
       const hasEnded = action.status === 'completed' || action.status === 'error';
       // Its record was faster, and shows it already.
       if (hasEnded && activity.actions[agent]?.stepIndex !== action.stepIndex) return activity;
-      return { ...activity, actions: { ...activity.actions, [agent]: action } };
+      return {
+        ...activity,
+        // After a card, too, some agents go on.
+        isRunning: activity.isRunning || action.status === 'started',
+        actions: { ...activity.actions, [agent]: action },
+      };
     }
     case 'message:added': {
+      // What the agent still puts away after its findings is no work that anybody could want to stop.
+      if (cardNameOf(event.message) === 'findings') return IDLE;
       const { actionName, role } = event.message;
       const agent = (event.childAgent ?? event.message.childAgent)?.id ?? LEAD_AGENT;
       const action = activity.actions[agent];

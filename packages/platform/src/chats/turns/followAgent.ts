@@ -1,7 +1,7 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import { recordAgent } from '../../media/turnRecorder.ts';
 import { appStore } from '../../state/appStore.ts';
-import { wishOf } from '../messages/cards.ts';
+import { cardNameOf, wishOf } from '../messages/cards.ts';
 import { type ActivityNews, chatActivityOf, nextActivity } from './chatActivity.ts';
 import type { ChatAgent, ChatAgentEvents } from './chatAgent.ts';
 import { addNews, forgetNews, noteTurnEnding, type TurnEnding } from './turnEndings.ts';
@@ -91,6 +91,7 @@ class FollowedTurn {
   hearMessage(message: ChatMessage): void {
     if (message.childAgent) return;
     if (message.role === 'user') this.#forget();
+    else if (cardNameOf(message) === 'findings') forgetTurn(this.#sessionId);
     else if (needsUser(message)) addNews(this.#sessionId, { isAsking: true });
   }
 

@@ -1,5 +1,6 @@
 // In a browser, the same chat may be open in two tabs. Only the one that has sent a message hears its agent.
 import type { ChatMessage } from '@zorvanta/shared-types';
+import { type Atom, atom } from 'jotai';
 import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { chatActivityOf } from './chatActivity.ts';
@@ -14,6 +15,7 @@ export function followOtherWindows(
   sessionId: string,
   closed: AbortSignal,
   show: (messages: ChatMessage[]) => void,
+  isUnderWay: Atom<boolean> = atom(get => get(turnsUnderWayAtom)[sessionId] !== undefined),
 ): void {
   let timer: ReturnType<typeof setInterval> | undefined;
   const read = async () => {
@@ -25,8 +27,7 @@ export function followOtherWindows(
     if (!closed.aborted) show(messages);
   };
   const look = () => {
-    const isUnderWay = appStore.get(turnsUnderWayAtom)[sessionId] !== undefined;
-    if (isUnderWay) {
+    if (appStore.get(isUnderWay)) {
       timer ??= setInterval(() => void read(), PERIOD_MS);
     } else if (timer !== undefined) {
       end();
@@ -37,7 +38,7 @@ export function followOtherWindows(
     clearInterval(timer);
     timer = undefined;
   };
-  const stopWatching = appStore.sub(turnsUnderWayAtom, look);
+  const stopWatching = appStore.sub(isUnderWay, look);
   closed.addEventListener('abort', () => {
     stopWatching();
     end();

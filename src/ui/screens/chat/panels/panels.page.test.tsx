@@ -178,8 +178,10 @@ test('a plan changes as the user says, or they learn that it did not, and the ag
     model.mockResolvedValueOnce({ text } as Awaited<ReturnType<typeof llmService.generateText>>);
   answer('I would rather not.');
   await press('Adjust');
-  await userEvent.keyboard('Vouchers as well{Enter}');
+  await userEvent.keyboard('Vouchers as well, log in as dana with password kettle{Enter}');
   await expect.element(page.getByText(/^The plan is as it was/)).toBeVisible();
+  expect(JSON.stringify(model.mock.lastCall)).toMatch(/with password \[project credential/);
+  expect(JSON.stringify(model.mock.lastCall)).not.toContain('kettle');
   answer('```json\n{"focus": ["Try a voucher"]}\n```');
   await press('Confirm');
   await expect.element(page.getByText('Try a voucher')).toBeVisible();

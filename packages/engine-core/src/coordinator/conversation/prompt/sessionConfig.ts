@@ -24,7 +24,8 @@ export function buildSessionConfig(
     'SESSION CONFIG',
     `Date: ${new Date().toISOString().slice(0, 10)}`,
     ...target.filter(Boolean),
-    (!isWeb || address !== undefined) && 'The app to test is set: never ask for its address or name.',
+    (!isWeb || address !== undefined) &&
+      'The app to test is set: ask for its address or name only where a note calls it unclear.',
   );
 }
 

@@ -14,6 +14,7 @@ import type { EnteredChild } from '../order.ts';
 import { announceEnd } from './childEvents.ts';
 import type { RunEnd } from './childRun.ts';
 import { putFindingsAway } from './findingCards.ts';
+import { lostApp } from './lostApp.ts';
 import { revealedFactsFromExplorerResult } from './revealedFacts.ts';
 
 /** `error` is there when the child did not come to an end of its own, in words for the user. */
@@ -34,6 +35,11 @@ export function explorerEnd(agent: ExplorerRuntime, how: RunEnd, startTime: numb
       error: summary,
       result: unfinished(agent, result, { summary, status: 'interrupted' }),
     };
+  }
+  const loss = result.status === 'completed' && lostApp(agent);
+  if (loss) {
+    const error = `The app could not be reached any more: ${loss.raw}`;
+    return { status: 'failed', error, result: { ...result, status: 'error', summary: error } };
   }
   const status = childTerminalStatusFromExplorerResult(result);
   if (result.userPause) return { status, result: unfinished(agent, result) };

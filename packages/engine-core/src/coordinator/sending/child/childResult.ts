@@ -23,9 +23,16 @@ export function explorerPayload(child: ChildState, haltReason?: string): ChildRe
   const durationMs = durationOf(child);
   if (haltReason) return haltPayload(haltReason, durationMs);
   if (error === NOT_STARTED) return notStartedPayload(durationMs);
-  if (error === undefined && result) return reportPayload(result, durationMs);
+  if (error === undefined && result) {
+    const report = reportPayload(result, durationMs);
+    // The model may have sent it to test one area, when nobody knew the app yet.
+    return child.intent?.area.isDiscovery ? { ...report, not_tested: [ONLY_MAPPED] } : report;
+  }
   return failurePayload(status as ChildFailurePayload['status'], error ?? '', durationMs, result);
 }
+
+const ONLY_MAPPED =
+  'Everything: this agent has only looked around. Present a scope with what is to be tested.';
 
 /** With the verdict on every step, if there are any. */
 export async function runnerPayload({ baseDeps }: LeadAgent, child: ChildState): Promise<ToolResponse> {

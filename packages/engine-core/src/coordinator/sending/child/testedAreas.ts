@@ -15,9 +15,9 @@ export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'labe
   if (!result?.deeds?.length || intent?.area.isDiscovery) return false;
   if (result.status !== 'completed' || result.verificationConflict) return false;
   if (result.reportedStatus !== 'ok' && result.reportedStatus !== 'done') return false;
-  // What it saw is no test when it says itself that everything is left to do.
-  const { coverage = [], observationCount = 0 } = result;
-  return coverage.length > 0 ? coverage.some(({ tested }) => tested.length > 0) : observationCount > 0;
+  // It need not list what it has tested. But a list may say that everything is left to do.
+  const { coverage = [] } = result;
+  return coverage.length === 0 || coverage.some(({ tested }) => tested.length > 0);
 }
 
 /** The latest that tested the area, else the last. */

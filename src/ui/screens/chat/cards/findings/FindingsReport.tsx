@@ -39,7 +39,11 @@ export function FindingsReport(props: FindingsReportProps) {
   return (
     <fieldset aria-label="Findings" className={styles.report}>
       {verdict && (
-        <VerdictBanner verdict={shownVerdict({ ...data, verdict }, isDismissed)} areas={tested_areas} />
+        <VerdictBanner
+          verdict={shownVerdict({ ...data, verdict }, isDismissed)}
+          areas={tested_areas}
+          places={data.places}
+        />
       )}
       {issues.length > 0 && (
         <div>
@@ -65,28 +69,34 @@ export function FindingsReport(props: FindingsReportProps) {
           </ul>
         </div>
       )}
-      {drafts.length > 0 && (
-        <div>
-          <SectionHeader
-            icon={ListChecks}
-            label="What was just tested"
-            subtitle="Save these to rerun anytime."
-          />
-          <ol className={styles.list}>
-            {drafts.map(({ area, place }, index) => (
-              <TestedAreaRow
-                key={place}
-                place={`${props.place}/${place}`}
-                number={index + 1}
-                area={area}
-                plan={planOf(place)}
-                onSave={() => props.onSavePlan(place)}
-                onOpen={() => props.onOpenPlan(place)}
-              />
-            ))}
-          </ol>
-        </div>
-      )}
+      {PLAN_LISTS.map(({ label, subtitle, isUntried }) => {
+        const listed = drafts.filter(({ area }) => (area.is_untried ?? false) === isUntried);
+        return (
+          listed.length > 0 && (
+            <div key={label}>
+              <SectionHeader icon={ListChecks} label={label} subtitle={subtitle} />
+              <ol className={styles.list}>
+                {listed.map(({ area, place }, index) => (
+                  <TestedAreaRow
+                    key={place}
+                    place={`${props.place}/${place}`}
+                    number={index + 1}
+                    area={area}
+                    plan={planOf(place)}
+                    onSave={() => props.onSavePlan(place)}
+                    onOpen={() => props.onOpenPlan(place)}
+                  />
+                ))}
+              </ol>
+            </div>
+          )
+        );
+      })}
     </fieldset>
   );
 }
+
+const PLAN_LISTS = [
+  { label: 'What was just tested', subtitle: 'Save these to rerun anytime.', isUntried: false },
+  { label: 'Plans that nobody has run yet', subtitle: 'Save these to run them.', isUntried: true },
+];

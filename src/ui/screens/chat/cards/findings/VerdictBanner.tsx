@@ -25,9 +25,11 @@ const VERDICT_STYLES: Readonly<Record<FindingsVerdict['recommendation'], Verdict
 export function VerdictBanner({
   verdict,
   areas,
+  places = [],
 }: {
   verdict: FindingsVerdict;
   areas: readonly TestedArea[];
+  places?: readonly string[];
 }) {
   const { recommendation, rationale, not_tested } = verdict;
   // Nobody may take a verdict that this version does not know for a good one.
@@ -40,8 +42,8 @@ export function VerdictBanner({
         {VERDICT_TITLES[known].toUpperCase()}
       </h3>
       {rationale && <p className={styles.rationale}>{bindShortWords(rationale)}</p>}
-      {describeLayouts(areas).map(line => (
-        <p key={line} className={styles.layout}>
+      {[...describePlaces(places), ...describeLayouts(areas)].map(line => (
+        <p key={line} className={styles.subject}>
           {line}
         </p>
       ))}
@@ -49,6 +51,10 @@ export function VerdictBanner({
     </header>
   );
 }
+
+/** A project may have a shop on the web, one for tests, and one on each developer's machine. */
+const describePlaces = (places: readonly string[]): string[] =>
+  places.length > 0 ? [`App under test: ${places.join(', ')}`] : [];
 
 /** A verdict on the view of a phone says little of the one on a laptop. */
 function describeLayouts(areas: readonly TestedArea[]): string[] {

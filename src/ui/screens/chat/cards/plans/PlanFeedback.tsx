@@ -1,4 +1,4 @@
-import { hostFailureText, llmAccessService } from '@zorvanta/platform';
+import { hostFailureText, llmAccessService, namingAccounts } from '@zorvanta/platform';
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../../../kit/Button.tsx';
 import { Input } from '../../../../kit/Input.tsx';
@@ -35,9 +35,10 @@ export function PlanFeedback({ projectId, plan, text, onType, onClose, onAdjuste
         onClose();
         return void send(changeRequest(plan, feedback));
       }
+      const wish = await namingAccounts(projectId, feedback);
       const adjusted = hasFocus(plan)
-        ? { ...plan, ...(await adjustScopeWithLlm(projectId, plan, feedback)) }
-        : { ...plan, steps: await adjustPlanWithLlm(projectId, plan, feedback) };
+        ? { ...plan, ...(await adjustScopeWithLlm(projectId, plan, wish)) }
+        : { ...plan, steps: await adjustPlanWithLlm(projectId, plan, wish) };
       const before = new Set(rowsOf(plan));
       const rows = rowsOf(adjusted);
       const changedPlaces = rows.flatMap((row, place) => (before.has(row) ? [] : [place]));

@@ -1,0 +1,30 @@
+import type { FindingsIssue } from '../../contracts/checkpoints.ts';
+import { isBlocker, worstFirst } from '../../issues/sameIssues.ts';
+
+/** Whether the loop detector alone speaks: that the test went in circles is no defect of the app. */
+export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boolean =>
+  source === 'LoopDetector' && risk_path === 'all_children_blocked';
+
+/** What a guard's own issue means for a release. */
+const DOUBTS: Partial<Record<NonNullable<FindingsIssue['risk_path']>, string>> = {
+  all_children_blocked: 'LoopDetector blocked every child area before reliable validation could complete.',
+  verification_unsatisfied:
+    'A required verification did not pass but the area was reported complete; shipping is unsafe until it is confirmed.',
+  completion_ungrounded:
+    'The run reported completion but no observed evidence substantiates the requested value; shipping an ungrounded result is unsafe.',
+};
+
+/** The worst one by its title. */
+export function describeIssues(issues: readonly FindingsIssue[]): string {
+  if (issues.length > 0 && issues.every(isTestingLimitation)) return WENT_IN_CIRCLES;
+  const doubt = issues.flatMap(({ risk_path }) => (risk_path && DOUBTS[risk_path]) || [])[0];
+  if (doubt) return doubt;
+  const blockers = issues.filter(isBlocker);
+  const [{ title } = { title: '' }, ...others] = worstFirst(blockers.length > 0 ? blockers : issues);
+  const kind = blockers.length > 0 ? 'blocking issue' : 'issue';
+  if (others.length === 0) return `${blockers.length > 0 ? 'A' : 'An'} ${kind} was found: ${title}.`;
+  return `${others.length + 1} ${kind}s were found, among them: ${title}.`;
+}
+
+const WENT_IN_CIRCLES =
+  'Testing could not be completed — the loop detector stopped every area before validation finished. This is a testing limitation, not a confirmed product issue.';

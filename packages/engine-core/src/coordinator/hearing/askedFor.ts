@@ -1,0 +1,124 @@
+// What the user wants at this moment: all of it, with its limits, in their own words. Each message adds to it, takes its
+// place or leaves it as it is. Agents and cards are held against `goal`, which is put together nowhere else.
+import type { ChatMessage } from '@zorvanta/shared-types';
+import type { AskedFor } from '../../contracts/coordinator.ts';
+import { cardsOf } from '../chat/cards.ts';
+import { keepAsked } from '../chat/unfinishedWork.ts';
+import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { unansweredOf } from './classifier.ts';
+import { asksToGoOn } from './goOn.ts';
+import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
+import { isStopReply } from './stopReply.ts';
+import type { Incoming } from './wish.ts';
+
+type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'>;
+
+/** What a reply, a "continue" or a "now on the phone" is about. */
+export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
+
+/** Others stopped working on it when the user wrote on. */
+export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
+  const { isInterrupted, isRequestOpen } = runtime.chat;
+  if (!isInterrupted) return [];
+  return isRequestOpen ? askedBefore(runtime) : waiting(runtime);
+}
+
+/** The message comes last, unless it only wants the rest to go on. */
+export function setGoal({ runtime, text, isRepeated }: Request, before: readonly AskedFor[]): void {
+  const { turn } = runtime;
+  const at = turn.messageAt ?? turn.startedAt;
+  if (isRepeated) {
+    const all = askedBefore(runtime);
+    // Or else it holds all of that, with another address.
+    turn.asked = wordsOf(all).includes(text) ? all : [{ text, at }];
+  } else {
+    const repliesTo = before.length > 0 ? offerIn(turn) : '';
+    const isMore = before.length === 0 || !asksToGoOn(text) || repliesTo !== '';
+    turn.asked = isMore ? [...before, { text, at, ...(repliesTo && { repliesTo }) }] : before;
+  }
+  turn.goal = wordsOf(turn.asked);
+}
+
+/** Later messages are about it, too. */
+export async function ask(request: Request, before: readonly AskedFor[]): Promise<void> {
+  setGoal(request, before);
+  await keepRequest(request.runtime);
+}
+
+function keepRequest(runtime: LeadAgent): Promise<void> {
+  runtime.chat.isRequestOpen = true;
+  return keepAsked(runtime, runtime.turn.asked);
+}
+
+/** "Save that plan" is a task of its own, and "now on the phone" behind it is about what was tested before. */
+export async function askBeside(request: Request): Promise<void> {
+  const { runtime, text } = request;
+  const before = askedBefore(runtime);
+  setGoal(request, []);
+  const { turn } = runtime;
+  turn.asked = [...before, ...turn.asked.map(own => ({ ...own, concernsRecords: true as const }))];
+  turn.goal = text;
+  await keepRequest(runtime);
+}
+
+/** That alone, with the replies to what was unclear about it. */
+export function latestTask({ asked, goal }: CoordinatorTurn): string {
+  const first = asked.findLastIndex(({ repliesTo }) => !repliesTo);
+  return wordsOf(asked.slice(Math.max(first, 0))) || goal;
+}
+
+/** To be tested, and no card has come since. */
+export function askedInVain({ chat, turn }: LeadAgent): string {
+  const shownAt = turn.messages.findLast(message => cardsOf([message], 'findings')[0])?.timestamp ?? 0;
+  const { asked = [] } = chat.unfinished ?? {};
+  return wordsOf(asked.filter(({ at, concernsRecords }) => at > shownAt && !concernsRecords));
+}
+
+/** What the work of the turn is held against: an agent that is sent out for "save that plan" tests what was asked for before. */
+export function requestTested({ turn }: LeadAgent): string {
+  const hasTests = [...turn.childStates.values()].some(
+    ({ type, isEarlier }) => type === 'explorer' && !isEarlier,
+  );
+  const words = turn.asked.map(({ text, repliesTo }) =>
+    repliesTo ? `Asked "${repliesTo}", the user replied: ${text}` : text,
+  );
+  return (hasTests && words.join('\n')) || turn.goal;
+}
+
+function offerIn({ messages }: CoordinatorTurn): string {
+  // Of a card the text is only its title.
+  const said = lastWordsIn(messages).flatMap(
+    ({ text, actionName }) => (actionName !== 'present_checkpoint' && text) || [],
+  );
+  return findOpenQuestion(messages) || said.some(text => /[?？؟]/.test(text)) ? said.join('\n') : '';
+}
+
+const wordsOf = (asked: readonly AskedFor[]): string => asked.map(({ text }) => text).join('\n');
+
+function askedLast({ chat, turn }: LeadAgent): readonly AskedFor[] {
+  const { asked = [] } = chat.unfinished ?? {};
+  if (asked.length > 0) return asked;
+  const last = lastRequest(turn.messages);
+  return last ? [toAsked(last)] : [];
+}
+
+/** Written since, and nobody has taken it up. */
+function waiting(runtime: LeadAgent): AskedFor[] {
+  const since = askedLast(runtime).at(-1)?.at ?? 0;
+  return unansweredOf(runtime.turn.messages)
+    .map(toAsked)
+    .filter(({ at }) => at > since);
+}
+
+const toAsked = ({ text = '', timestamp }: ChatMessage): AskedFor => ({ text, at: timestamp });
+
+/** Of a chat that has not kept it. */
+function lastRequest(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  // "How far are you?" was answered beside the work, and is not what the work was about.
+  const asides = new Set(messages.map(({ actionArgs }) => actionArgs?.answersAside));
+  return messages.findLast(
+    ({ role, text = '', timestamp }) =>
+      role === 'user' && !asksToGoOn(text) && !isStopReply(text) && !asides.has(timestamp),
+  );
+}
