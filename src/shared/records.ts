@@ -53,6 +53,13 @@ export interface ManagedKey {
   timestamp: number;
 }
 
+/** A test account as the web service stores it, but for its secret. */
+export interface AccountToSend {
+  id: string;
+  projectId: string;
+  name: string;
+}
+
 /** A stored test account without its secret. */
 export interface ProjectCredentialSummary {
   name: string;

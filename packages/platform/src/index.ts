@@ -5,6 +5,7 @@
 //   const projects = useAtomValue(projectsByRecencyAtom);
 //   const openChat = useSetAtom(openChatTabAction);
 
+export { namingAccounts } from './agents/namingAccounts.ts';
 export * from './bridge/activityReports.ts';
 export * from './bridge/desktopApi.ts';
 export * from './bridge/telemetry.ts';
@@ -97,6 +98,7 @@ export {
   getAgentOrchestrator,
   setAgentOrchestrator,
 } from './chats/turns/chatAgents.ts';
+export { followOtherWindows } from './chats/turns/otherWindowsTurns.ts';
 export { type ChatNews, CUT_OFF, chatNewsAtom, showChatAction } from './chats/turns/turnEndings.ts';
 export { turnsUnderWayAtom } from './chats/turns/turnsUnderWay.ts';
 export * from './lifeCycle/createProject.ts';
@@ -141,6 +143,7 @@ export { noteWrittenSteps } from './projects/written.ts';
 export * from './records/index.ts';
 export * from './reports/appBuilders.ts';
 export * from './runs/batches.ts';
+export { readBatch } from './runs/batchRecords.ts';
 export * from './runs/followRunner.ts';
 export * from './runs/lastVerdicts.ts';
 export * from './runs/latestRuns.ts';

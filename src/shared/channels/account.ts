@@ -3,6 +3,7 @@
 // listens to `onRestoreRequest`.
 import type { ApiKeyRecord } from '@zorvanta/shared-types';
 import type {
+  AccountToSend,
   AuthConfig,
   AuthData,
   ManagedKey,
@@ -52,6 +53,12 @@ export const secrets = {
     (credential: { projectId: string; name: string; secret: string }) => [credential],
     record('secrets.upsertProjectCredential missing payload'),
   ).answers<void>(),
+  /** Stores it with the web service, whose answer comes back: the page never gets a secret. */
+  sendProjectCredential: request(
+    'secrets:send-project-credential',
+    (account: AccountToSend) => [account],
+    record(),
+  ).answers<{ status: number; body: string }>(),
   deleteProjectCredential: request(
     'secrets:delete-project-credential',
     (projectId: string, name: string) => [{ projectId, name }],

@@ -87,6 +87,8 @@ export const mobileMcp = {
   takeScreenshot: request('mobile-mcp:take-screenshot', ofSession).answers<MobileScreenshot>(),
   getActiveDevice: request('mobile-mcp:get-active-device', ofSession).answers<ActiveDevice>(),
   clearFocusedInput: request('mobile-mcp:clear-focused-input', ofSession).answers<void>(),
+  /** The session's agent has done with its phone, for now. */
+  release: request('mobile-mcp:release', ofSession).answers<void>(),
   /** Makes device and app ready for the session's first action. */
   initializeSession: request(
     'mobile-session:initialize',

@@ -135,6 +135,8 @@ export class Records {
         const record = this.#seen(member, kindOf(kind), id!);
         this.#demandAccess(member, record.projectId ?? record.id, kind === 'projects' ? 'own' : 'edit');
         this.#of(kindOf(kind)).delete(id!);
+        // From now on it takes nothing that belongs to it.
+        if (kind === 'projects') this.#owners.delete(id!);
         this.changes.push(`${member.name} DELETE ${kind}/${id}`);
         return {};
       },

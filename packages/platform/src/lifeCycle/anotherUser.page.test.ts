@@ -149,4 +149,5 @@ test('what was made before there was a service is told, keeps its passwords, and
   await addToAccount(project);
   await expect.poll(() => stand.records.all('test-plans')).toMatchObject([{ id: 'plan', title: 'Buy' }]);
   expect(appStore.get(localProjectsAtom)).toEqual([]);
+  expect(appStore.get(toastsAtom)).toEqual([]);
 });

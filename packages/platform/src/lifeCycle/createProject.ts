@@ -5,7 +5,7 @@ import type { ProjectRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import type { RequestError } from '../bridge/webClient.ts';
 import { upsertProjectAction } from '../projects/projects.ts';
-import { noteAddress } from '../projects/written.ts';
+import { noteAddress, noteFiles } from '../projects/written.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -29,6 +29,7 @@ export async function createWhole(
     try {
       await store(project);
       await noteAddress(project);
+      await noteFiles(id, project);
       await addAll(id, signIn, addBelongings);
     } finally {
       // Stored before anybody works in the project.

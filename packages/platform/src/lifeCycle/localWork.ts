@@ -8,7 +8,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { canReadRecordsAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
-import { showToast } from '../state/toasts.ts';
+import { dismissToastAction, showToast } from '../state/toasts.ts';
 import { noteNews } from './outbox.ts';
 
 const storedHereAtom = atom<readonly ProjectRecord[]>([]);
@@ -19,6 +19,7 @@ export const localProjectsAtom = atom(get => {
   return get(projectsLoadedAtom) ? get(storedHereAtom).filter(({ id }) => !known.has(id)) : [];
 });
 
+const TOLD = 'local-work';
 const isToldAtom = persistedAtom<number>('zorvanta:localWorkTold', 0);
 
 /** For whoever signs in, or has: says once that their earlier work is not lost. */
@@ -26,11 +27,12 @@ export async function findLocalProjects(): Promise<void> {
   appStore.set(storedHereAtom, await createLocalEntityRepositories().projects.list());
   const tell = () => {
     const projects = appStore.get(localProjectsAtom);
+    if (projects.length === 0) appStore.set(dismissToastAction, TOLD);
     if (projects.length === 0 || appStore.get(isToldAtom) || !appStore.get(canReadRecordsAtom)) return;
     appStore.set(isToldAtom, 1);
     const names = projects.map(({ name }) => `“${name}”`).join(', ');
     const message = `What you made here before you signed in is still on this machine: ${names}. “Sync” in the global settings adds it to your account.`;
-    showToast(appStore, message, { id: 'local-work', durationMs: 0 });
+    showToast(appStore, message, { id: TOLD, durationMs: 0 });
   };
   appStore.sub(localProjectsAtom, tell);
   tell();

@@ -18,6 +18,7 @@ import { authStateAtom, hasAuthSessionAtom, recordsOwnerAtom } from '../state/ac
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { syncStatusAtom } from '../state/syncStatus.ts';
+import { dismissToastAction, showToast } from '../state/toasts.ts';
 import { openRecordsOf } from './changeOwner.ts';
 import { releaseDeletedPlans } from './deleteTestPlan.ts';
 import { noteNews, recountChanges, showRefusal } from './outbox.ts';
@@ -74,6 +75,9 @@ export function catchUp(): void {
   void shareIssuePictures();
 }
 
+const SIGN_IN_ENDED =
+  'Your sign-in has ended. Log in again to go on: your changes are kept on this machine until then.';
+
 /** What could not be done without a sign-in is made up for as soon as there is one. */
 function followSignIn(): void {
   let isBehind = appStore.get(authStateAtom).status !== 'authenticated';
@@ -81,9 +85,13 @@ function followSignIn(): void {
   appStore.sub(authStateAtom, () => {
     const { status } = appStore.get(authStateAtom);
     if (status === 'auth_error' || status === 'unauthenticated') isBehind = true;
-    if (hadSession && status === 'unauthenticated') void llmAccessService.clear();
+    if (hadSession && status === 'unauthenticated') {
+      void llmAccessService.clear();
+      showToast(appStore, SIGN_IN_ENDED, { id: 'sign-in-ended', durationMs: 0 });
+    }
     hadSession = appStore.get(hasAuthSessionAtom);
     if (status !== 'authenticated') return;
+    appStore.set(dismissToastAction, 'sign-in-ended');
     void drainSyncQueue();
     if (!isBehind) return;
     isBehind = false;

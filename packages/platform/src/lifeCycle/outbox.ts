@@ -1,5 +1,6 @@
 // What the screens know of the user's changes on their way to the web service, and of those that it has refused.
 import { atom } from 'jotai';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
 import { replaceCachedTestPlanAction } from '../projects/testPlans.ts';
 import { namedChanges } from '../records/cloud/peoplesFields.ts';
@@ -17,7 +18,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { canReadRecordsAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { syncStatusAtom } from '../state/syncStatus.ts';
-import { showToast } from '../state/toasts.ts';
+import { dismissToastAction, showToast, toastsAtom } from '../state/toasts.ts';
 
 /** The user decides what becomes of it. Until then, the record is as the service has it. */
 export interface RefusedChange {
@@ -45,6 +46,10 @@ export async function recountChanges(): Promise<void> {
   const pendingCount = waiting.length - refused.length;
   appStore.set(syncStatusAtom, status => ({ ...status, pendingCount, failedCount: refused.length }));
   appStore.set(refusedChangesAtom, refused.map(described));
+  const undecided = new Set(refused.map(toastOf));
+  for (const { id } of appStore.get(toastsAtom)) {
+    if (id.startsWith(REFUSED) && !undecided.has(id)) appStore.set(dismissToastAction, id);
+  }
   if (pendingCount > 0) drainLater();
 }
 
@@ -67,10 +72,16 @@ export function noteNews(): void {
 
 // ---- What was refused
 
+const REFUSED = 'refused-';
+/** One for each record: a later refusal takes the place of the first. */
+const toastOf = ({ entityId }: SyncOutboxEntry): string => REFUSED + entityId;
+
 /** Says so at once, and shows the record as the service has it. */
 export async function showRefusal(change: SyncOutboxEntry): Promise<void> {
   if (concernsUser(change)) {
-    showToast(appStore, described(change).text, { id: `refused-${change.id}`, kind: 'error', durationMs: 0 });
+    const id = toastOf(change);
+    appStore.set(dismissToastAction, id);
+    showToast(appStore, described(change).text, { id, kind: 'error', durationMs: 0 });
   }
   await recountChanges();
   if (isNewRecord(change)) return;
@@ -97,6 +108,10 @@ export async function giveUp({ id, recordId, projectId }: RefusedChange): Promis
   const change = (await listSyncEntries(userId())).find(entry => entry.id === id);
   await removeSyncEntry(id);
   if (change && isNewRecord(change) && recordId === projectId) await forgetChangesIn(projectId, userId());
+  if (change?.entityPath === 'credentials' && change.payload) {
+    // The secret that the service has comes with its next list.
+    await getDesktopApi()?.secrets.deleteProjectCredential(projectId, String(change.payload.name));
+  }
   await recountChanges();
   noteNews();
 }
@@ -115,6 +130,7 @@ function outcomeOf(change: SyncOutboxEntry): string {
   const { payload, base } = change;
   const name = nameOf(change);
   if (!payload) return `${name} was not deleted.`;
+  if (change.entityPath === 'credentials') return `The password of ${name} was not saved in your account.`;
   if (!base) return `${name} was not saved for others, and is only on this machine.`;
   const [[field, wanted] = [], ...others] = namedChanges(change);
   if (!field) return `A change of ${name} was not saved.`;

@@ -4,6 +4,7 @@ import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.
 import { json, StandService } from '../../../../tests/stand/service/service.ts';
 import { createApiClient, setWebClient } from '../bridge/webClient.ts';
 import { loadProjectsAction, projectsAtom, projectsErrorAtom } from '../projects/projects.ts';
+import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { deleteSyncQueueDatabase } from '../records/cloud/syncQueue.ts';
 import { chatRepo, createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
@@ -74,4 +75,18 @@ test('a plan keeps its files for as long as the service may keep the plan', asyn
   await remove();
   await expect.poll(() => stand.records.all('test-plans')).toEqual([]);
   await expect.poll(() => releaseDeletedPlans().then(() => removeRef.mock.calls)).toHaveLength(1);
+});
+
+test('a project that its owner does not share any more is no empty one', async () => {
+  const ben = stand.accounts.named('Ben');
+  const shared = { ...times, id: 'bens', name: 'Bulb shop', orgShared: true };
+  stand.records.put(ben, 'projects', shared);
+  stand.records.put(ben, 'test-plans', { ...plan, id: 'his', projectId: shared.id });
+  const known = () => appStore.get(projectsAtom).some(({ id }) => id === shared.id);
+  await appStore.set(loadProjectsAction);
+  await appStore.set(loadProjectTestPlansAction, shared.id);
+  expect(known()).toBe(true);
+  stand.records.put(ben, 'projects', { ...shared, orgShared: false });
+  await appStore.set(loadProjectTestPlansAction, shared.id);
+  await expect.poll(known).toBe(false);
 });

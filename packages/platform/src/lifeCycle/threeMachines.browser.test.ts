@@ -182,6 +182,34 @@ test('a day on three machines loses nothing without a word', async () => {
   stand.demandRightUse();
 });
 
+test('machines that find the service again at once lose nothing to each other, also when they are closed right then', async () => {
+  const stand = new StandService();
+  const anna = stand.accounts.named('Anna');
+  const times = { createdAt: 1, updatedAt: 1 };
+  stand.records.put(anna, 'projects', { ...times, id: 'p1', name: 'Lamp shop' });
+  stand.records.put(anna, 'test-plans', { ...times, id: 'plan', projectId: 'p1', title: 'Buy', steps: [] });
+  const machines = ['desk', 'laptop', 'train', 'home'].map(name => new OneMachine(name, stand));
+  await Promise.all(machines.map(machine => machine.start('Anna')));
+  const everywhere = (work: (machine: OneMachine) => Promise<unknown>) => Promise.all(machines.map(work));
+  const stored = () => JSON.stringify(stand.records.all('test-plans'));
+  for (const round of ['first', 'second', 'last']) {
+    for (const machine of machines) machine.isOffline = true;
+    await everywhere(machine => machine.act('tick a label', `${round} ${machine.name}`, 0));
+    for (const machine of machines) machine.isOffline = false;
+    await everywhere(machine => machine.call('settle'));
+    if (round === 'last') await everywhere(machine => machine.open());
+    const words = machines.map(({ name }) => `${round} ${name}`);
+    await expect
+      .poll(async () => {
+        const known = stored() + (await everywhere(machine => machine.call('told'))).join();
+        return words.filter(word => !known.includes(word));
+      })
+      .toEqual([]);
+  }
+  await everywhere(machine => machine.close());
+  stand.demandRightUse();
+});
+
 /** Nothing goes out in the name of whoever signs in next. A password whose answer got lost counts as not saved. */
 function strangersIn(changes: readonly string[], deeds: readonly DoneDeed[]): string[] {
   const hands = new Set(deeds.map(({ by, recordId }) => `${by.split(' ')[0]} ${recordId}`));

@@ -1,7 +1,9 @@
 // A live picture of a project's phone, emulator or simulator.
+import { phoneTroubleIn } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { MobileConfig } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import { hostFailureText } from '../bridge/desktopApi.ts';
 import { appStore } from '../state/appStore.ts';
 import { cameraOf } from './phoneCamera.ts';
 
@@ -9,6 +11,8 @@ export interface DevicePreviewState {
   status: 'disconnected' | 'connecting' | 'connected' | 'error';
   /** Stays after an error, so that the user can be told which device it was. */
   device?: { id: string; name: string };
+  /** What the user can do about an error, where anybody knows. */
+  trouble?: string;
 }
 
 export const devicePreviewAtom = atom<DevicePreviewState>({ status: 'disconnected' });
@@ -99,7 +103,11 @@ export class DevicePreview {
     const isKnown = appStore.get(devicePreviewAtom).status === 'error';
     if (!isKnown) console.warn('[DevicePreview] Failed to start:', error);
     this.stop();
-    appStore.set(devicePreviewAtom, { status: 'error', device });
+    appStore.set(devicePreviewAtom, {
+      status: 'error',
+      device,
+      trouble: phoneTroubleIn(hostFailureText(error)),
+    });
     const generation = this.#generation;
     setTimeout(() => {
       if (generation === this.#generation) void this.#connect(projectId, config);

@@ -4,7 +4,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { concernsAgents, configOfProject } from './chatSessionConfig.ts';
 import { projectByIdAtom, type Saving, upsertProjectAction } from './projects.ts';
-import { noteAddress } from './written.ts';
+import { noteAddress, noteFiles } from './written.ts';
 
 /**
  * Writes a few fields over the project as it is by now: users and agents change it at the same time. What agents have to
@@ -21,7 +21,8 @@ export async function changeProject(
   if (!newest) throw new Error('This project has been deleted.');
   const changes = edit(newest);
   const project = { ...newest, ...changes, updatedAt: Date.now() };
-  await appStore.set(upsertProjectAction, project, saving);
+  await appStore.set(upsertProjectAction, project, { ...saving, from: newest });
   if (changes.defaultUrl) await noteAddress(project);
-  if (concernsAgents(changes)) await chatRepo.changeConfigs(projectId, configOfProject(project));
+  await noteFiles(projectId, changes, newest);
+  if (concernsAgents(changes)) await chatRepo.changeConfigs(projectId, await configOfProject(project));
 }

@@ -4,7 +4,7 @@ import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { projectByIdAtom } from './projects.ts';
-import { ownAddressOf } from './written.ts';
+import { ownAddressOf, withOwnFiles } from './written.ts';
 
 /** What every new chat starts from. */
 export const DEFAULT_SESSION_CONFIG = {
@@ -42,8 +42,10 @@ const TOLD_TO_AGENTS: Record<
 };
 
 /** What holds in every chat and run of a project, whatever they were made with. */
-export const configOfProject = (project: ProjectRecord): Partial<SessionConfig> =>
-  Object.assign({}, ...Object.values(TOLD_TO_AGENTS).map(tell => tell?.(project)));
+export async function configOfProject(project: ProjectRecord): Promise<Partial<SessionConfig>> {
+  const own = await withOwnFiles(project);
+  return Object.assign({}, ...Object.values(TOLD_TO_AGENTS).map(tell => tell?.(own)));
+}
 
 export const concernsAgents = (changes: Partial<ProjectRecord>): boolean =>
   Object.keys(changes).some(field => TOLD_TO_AGENTS[field as keyof ProjectRecord]);
@@ -55,7 +57,7 @@ export async function defaultProjectSessionConfig(projectId: string): Promise<Se
   const config: SessionConfig = { ...DEFAULT_SESSION_CONFIG, ...main?.config };
   return {
     ...config,
-    ...(project && configOfProject(project)),
+    ...(project && (await configOfProject(project))),
     initialUrl: initialUrlFor(project && (await addressFor(project)), config.initialUrl),
   };
 }

@@ -7,6 +7,7 @@ import {
   uniqueNamesExcept,
 } from '@zorvanta/shared-types';
 import { askWebService, getWebClient, type RequestError } from '../bridge/webClient.ts';
+import { wholeList } from '../records/wholeRecords.ts';
 
 export interface PooledAccount {
   id: string;
@@ -31,7 +32,7 @@ const pathOf = (projectId: string): string =>
 /** Empty where nobody shares anything, and for whom it is not shared with. */
 export async function getCredentialPool(projectId: string): Promise<CredentialPool> {
   const pool: Partial<CredentialPool> = getWebClient() ? await askForPool(projectId) : {};
-  return { items: pool.items ?? [], canAdminister: pool.canAdminister === true };
+  return { items: wholeList('sharedAccounts', pool?.items), canAdminister: pool?.canAdminister === true };
 }
 
 const askForPool = (projectId: string): Promise<Partial<CredentialPool>> =>

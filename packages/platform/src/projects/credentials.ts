@@ -175,7 +175,7 @@ export const deleteCredentialAction = atom(
     await showingFailure(set, credentialsErrorAtom, 'Failed to delete credential', async () => {
       const { credentials } = getPlatform().data;
       const record = await credentials.get(credentialId);
-      // Where the web service is away, the account stays as it is.
+      // Where the web service refuses that, the account comes back with its secret.
       await credentials.delete(credentialId);
       handedOver.delete(credentialId);
       if (!record) return;

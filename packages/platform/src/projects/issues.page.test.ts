@@ -4,7 +4,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
-import { issuesAtom, updateIssueStatus } from './issues.ts';
+import { issuesAtom, loadIssuesAction, updateIssueStatus } from './issues.ts';
 
 const projectId = 'p1';
 const issue = (id: string, title: string, status: IssueStatus): IssueRecord => ({
@@ -41,3 +41,19 @@ test.each<[string, IssueStatus, IssueStatus, object]>([
   await appStore.set(updateIssueStatus, { issueId: 'again', status: decision });
   expect(await statuses()).toEqual({ ...after, other: 'confirmed' });
 });
+
+test.each<IssueStatus>(['confirmed', 'draft'])(
+  'what somebody else has decided on a %s issue since is seen before it is decided anew',
+  async before => {
+    const { issues } = getPlatform().data;
+    await issues.upsert(issue('known', 'The total is wrong', before));
+    await appStore.set(loadIssuesAction, projectId);
+    await issues.upsert(issue('known', 'The total is wrong', 'dismissed'));
+    const resolve = () => appStore.set(updateIssueStatus, { issueId: 'known', status: 'resolved' });
+    await expect(resolve()).rejects.toThrow('dismissed');
+    expect(await statuses()).toEqual({ known: 'dismissed' });
+    expect(appStore.get(issuesAtom)[projectId]).toEqual([]);
+    await resolve();
+    expect(await statuses()).toEqual({ known: 'resolved' });
+  },
+);

@@ -1,6 +1,6 @@
 import { copiesToChange, isOfDefect } from '@zorvanta/engine-core';
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
-import { atom } from 'jotai';
+import { atom, type Getter } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { logOf } from '../bridge/telemetry.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -78,6 +78,13 @@ export const changeIssueAction = atom(
   },
 );
 
+/** As it stands by now, for whoever looks at it alone. The lists follow. */
+export const readIssueAction = atom(null, async (_get, set, issueId: string): Promise<IssueRecord | null> => {
+  const issue = await getPlatform().data.issues.get(issueId, { bypassCache: true });
+  if (issue) set(showIssueAction, issue);
+  return issue;
+});
+
 export interface IssueDecision {
   issueId: string;
   status: IssueStatus;
@@ -88,7 +95,7 @@ export interface IssueDecision {
 /** Decides on the defect, however many chats have met it. Gives the issue that tells of it, or null when there is none. */
 export const updateIssueStatus = atom(
   null,
-  (_get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
+  (get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
     showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
       try {
         const { known, copies } = await readCopies(issueId, status, fallbackIssue);
@@ -104,7 +111,14 @@ export const updateIssueStatus = atom(
           });
         // The list has it already, by another chat.
         const edit = decide(known ? 'pending' : status);
-        const stored = await set(changeIssueAction, { issueId, edit });
+        const stored = await set(changeIssueAction, {
+          issueId,
+          edit(issue) {
+            if (issue.status === status || isShownAsStored(get, issue)) return edit(issue);
+            set(showIssueAction, issue);
+            throw new Error(`Somebody else has changed it to “${issue.status}” meanwhile.`);
+          },
+        });
         const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
         log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
         const changed = stored ?? (fallbackIssue && edit(fallbackIssue));
@@ -124,6 +138,14 @@ export const updateIssueStatus = atom(
       }
     }),
 );
+
+/** Whoever decides has to know what others have decided. Lists that were never read tell nothing. */
+function isShownAsStored(get: Getter, { id, projectId, status }: IssueRecord): boolean {
+  const isListed = (issues: readonly ListedIssue[]) => issues.some(issue => issue.id === id);
+  const shown = LISTS.map(list => ({ status: list.status, issues: get(list.lists)[projectId] }));
+  if (shown.some(({ issues }) => !issues)) return true;
+  return shown.every(list => isListed(list.issues!) === (list.status === status));
+}
 
 /** Other records of the same defect. A decision on one issue does not fail because they cannot be read. */
 async function readCopies(issueId: string, status: IssueStatus, fallbackIssue: IssueRecord | undefined) {

@@ -1,4 +1,5 @@
 import { askWebService } from '../bridge/webClient.ts';
+import { wholeList } from '../records/wholeRecords.ts';
 
 /** Something that a member of the organisation did in a shared project. The web service writes them down. */
 export interface ActivityEntry {
@@ -28,7 +29,8 @@ interface ActivityPage {
 
 const PAGE_SIZE = 30;
 
-export function listProjectActivity(projectId: string, cursor?: string): Promise<ActivityPage> {
+export async function listProjectActivity(projectId: string, cursor?: string): Promise<ActivityPage> {
   const query = new URLSearchParams({ projectId, limit: String(PAGE_SIZE), ...(cursor && { cursor }) });
-  return askWebService(`/api/sync/entities/project-activity?${query}`);
+  const page = await askWebService<ActivityPage>(`/api/sync/entities/project-activity?${query}`);
+  return { ...page, items: wholeList('projectActivity', page?.items) };
 }

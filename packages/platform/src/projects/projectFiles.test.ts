@@ -31,6 +31,8 @@ test('the service keeps a project’s files, and proposes a free name for one th
   expect(await renameProjectFile('p1', id, 'life.pdf')).toMatchObject({ ok: true });
   expect(await listProjectFiles('p1')).toMatchObject([{ name: 'life.pdf', version: 2, sizeBytes: 11 }]);
   await deleteProjectFile('p1', id);
+  // Also on a machine that has not heard of it.
+  await deleteProjectFile('p1', id);
   expect(await listProjectFiles('p1')).toEqual([]);
   service.demandRightUse();
 

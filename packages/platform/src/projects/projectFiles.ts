@@ -2,6 +2,7 @@
 import { base64Of, type ProjectFileRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { askWebService, getWebClient, type RequestError } from '../bridge/webClient.ts';
+import { wholeList } from '../records/wholeRecords.ts';
 import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { dropFromProject, type PerProject } from '../state/recordLists.ts';
@@ -48,8 +49,8 @@ function projectFilesPath(projectId: string, fileId?: string): string {
 
 export async function listProjectFiles(projectId: string): Promise<ProjectFileRecord[]> {
   if (!getWebClient()) return [];
-  const { files } = await askWebService<{ files?: ProjectFileRecord[] }>(projectFilesPath(projectId));
-  return files ?? [];
+  const answer = await askWebService<{ files?: unknown } | undefined>(projectFilesPath(projectId));
+  return wholeList('projectFiles', answer?.files);
 }
 
 /** Never fails, like `renameProjectFile`: a name that is taken is an answer. */
@@ -76,7 +77,12 @@ export async function replaceProjectFile(
 }
 
 export async function deleteProjectFile(projectId: string, fileId: string): Promise<void> {
-  await askWebService(projectFilesPath(projectId, fileId), { method: 'DELETE' });
+  await askWebService(projectFilesPath(projectId, fileId), { method: 'DELETE' }).catch(
+    (failure: RequestError) => {
+      // Another machine was faster.
+      if (failure.status !== 404) throw failure;
+    },
+  );
   appStore.set(projectFilesAtom, lists => dropFromProject(lists, projectId, fileId));
 }
 

@@ -55,19 +55,21 @@ export const loadProjectsAction = atom(null, async (get, set) => {
 export interface Saving {
   /** Until the web service has taken it, too. Else it gets the change when it is back. */
   awaitCloud?: boolean;
+  /** What was changed. The list may be older than what this machine has heard of the project since. */
+  from?: ProjectRecord;
 }
 
 /** The list shows the project at once. When it cannot be saved, this fails and the list is as before. */
 export const upsertProjectAction = atom(
   null,
-  async (get, set, project: ProjectRecord, { awaitCloud = false }: Saving = {}) => {
+  async (get, set, project: ProjectRecord, saving: Saving = {}) => {
     const before = get(projectByIdAtom)(project.id);
     set(projectsErrorAtom, null);
     set(projectsAtom, projects => putRecord(projects, project));
     postUserActivity('project_upserted', project.id, { title: project.name });
 
     try {
-      await whileBeingSaved(project, getPlatform().data.projects.upsert(project, { awaitCloud }));
+      await whileBeingSaved(project, getPlatform().data.projects.upsert(project, saving));
     } catch (error) {
       set(projectsErrorAtom, failureText(error, 'Failed to save project'));
       // This one project alone goes back: others may have changed while it was being saved.

@@ -1,6 +1,7 @@
 // Keys with which plans run from a command line, without anybody who is signed in. The web service makes and checks them.
 import { pause } from '@zorvanta/engine-core';
 import { askWebService, type RequestError } from '../bridge/webClient.ts';
+import { wholeList } from '../records/wholeRecords.ts';
 
 export interface ServiceKey {
   id: string;
@@ -20,8 +21,8 @@ export interface ServiceKeyList {
 
 export async function listServiceKeys(projectId: string): Promise<ServiceKeyList> {
   const path = `/api/service-keys?projectId=${encodeURIComponent(projectId)}`;
-  const { items = [], canMintOrgKey = false } = await askWebService<Partial<ServiceKeyList>>(path);
-  return { items, canMintOrgKey };
+  const answer = await askWebService<Partial<ServiceKeyList> | undefined>(path);
+  return { items: wholeList('serviceKeys', answer?.items), canMintOrgKey: answer?.canMintOrgKey === true };
 }
 
 /** Only this answer has the key itself. */

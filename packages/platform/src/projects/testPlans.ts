@@ -19,6 +19,7 @@ import {
   whileBeingSaved,
 } from '../state/recordLists.ts';
 import { keepPlanFiles } from './planFiles.ts';
+import { loadProjectsAction } from './projects.ts';
 
 /** In memory only: 500 plans would fill local storage, and each change of one would write them all. */
 export const testPlansAtom = atom<PerProject<TestPlanRecord[]>>({});
@@ -40,6 +41,8 @@ export const loadProjectTestPlansAction = atom(null, async (get, set, projectId:
     if (!get(listedProjectsAtom).has(projectId)) {
       set(listedProjectsAtom, known => new Set(known).add(projectId));
     }
+    // Its owner may have deleted the whole project, or does not share it any more.
+    if (before?.length && listed.length === 0) void set(loadProjectsAction);
   } catch (error) {
     set(testPlansErrorAtom, failureText(error, 'Failed to load test plans'));
     throw error;

@@ -22,9 +22,10 @@ export interface EntityRepository<T extends { id: string }> {
   get(id: string, options?: { bypassCache?: boolean }): Promise<T | null>;
   /**
    * Done when the record is safe on this machine. With `awaitCloud`, done when the web service has taken it, and
-   * nothing is stored when it refuses; without a web service there is nothing more to wait for.
+   * nothing is stored when it refuses; without a web service there is nothing more to wait for. `from` is the version
+   * that was changed, where no screen shows it any more: whatever is the same in both is as others have left it.
    */
-  upsert(record: T, options?: { awaitCloud?: boolean }): Promise<void>;
+  upsert(record: T, options?: { awaitCloud?: boolean; from?: T }): Promise<void>;
   bulkUpsert(records: T[]): Promise<void>;
   /** Writes fields over the newest record, so that nothing is lost that others changed. Null when it is gone. */
   change(id: string, edit: (stored: T) => T): Promise<T | null>;

@@ -71,6 +71,7 @@ test.each([
 });
 
 test('a sound record is not even copied', () => {
-  const run = { id: 'r', status: 'passed', stepResults: results, createdAt: 1, updatedAt: 2 };
+  const ids = { id: 'r', testPlanId: 'plan', projectId: 'p1', sessionId: 'chat' };
+  const run = { ...ids, status: 'passed', stepResults: results, createdAt: 1, updatedAt: 2 };
   expect(wholeRecord('testPlanV2Runs', run)).toBe(run);
 });

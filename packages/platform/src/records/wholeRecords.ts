@@ -3,10 +3,13 @@
 import {
   type ActionEventDigest,
   type AppMap,
+  type AppMapDelta,
   type AppMapEntity,
   type AppMapEntityState,
   type AppMapFlow,
   type AppMapSurface,
+  type AreaCoverage,
+  type BatchRunRecord,
   type ChatAttachment,
   type ChatMessage,
   type ChatSession,
@@ -21,14 +24,18 @@ import {
   type IssueRecord,
   isRecord,
   type JournalEntry,
+  type JournalFindings,
   type LabelRecord,
   MESSAGE_ROLES,
+  type MobileConfig,
   PLAN_STEP_TYPES,
   type PlanCriterion,
   type PlanStep,
+  type ProjectFileRecord,
   type ProjectMemoryItem,
   type ProjectRecord,
   RUN_STATUSES,
+  type SmartAction,
   STEP_STATUSES,
   type TestPlanRecord,
   type TestPlanV2Run,
@@ -48,12 +55,19 @@ const isText = (value: unknown) => typeof value === 'string';
 const text = (otherwise = '') => either(isText, otherwise);
 const maybeText = either(isText);
 const maybeRecord = either(isRecord);
+const maybeNumber = either(Number.isFinite);
 const oneOf = <Value>(known: readonly Value[], otherwise: NoInfer<Value>) =>
   either(value => known.includes(value as Value), otherwise);
 /** The furthest moments that a date can name. */
 const isTime = (value: unknown) => typeof value === 'number' && Math.abs(value) <= 8.64e15;
 const time = either(isTime, 0);
 const maybeTime = either(isTime);
+
+/** Those that say nothing are left out. */
+const texts: Mend = value => {
+  const items = Array.isArray(value) ? value : [];
+  return items === value && items.every(isText) ? value : items.filter(isText);
+};
 
 const maybe =
   (mend: Mend): Mend =>
@@ -65,8 +79,13 @@ type Mends<Stored> = Record<keyof Stored, Mend>;
 
 const untouched: Mend = value => value;
 /** The fields that nobody stumbles over, whatever they hold. */
-const asIs = <Name extends string>(...names: Name[]) =>
-  Object.fromEntries(names.map(name => [name, untouched])) as Record<Name, Mend>;
+const asIs = <Name extends string>(...names: Name[]) => eachAs(untouched, names);
+
+/** What a newer version calls otherwise stays, as a word that nobody here knows. */
+const maybeTexts = <Name extends string>(...names: Name[]) => eachAs(maybeText, names);
+const maybeNumbers = <Name extends string>(...names: Name[]) => eachAs(maybeNumber, names);
+const eachAs = <Name extends string>(mend: Mend, names: Name[]) =>
+  Object.fromEntries(names.map(name => [name, mend])) as Record<Name, Mend>;
 
 function fields<Stored>(mends: Mends<Stored>): Mend {
   const entries = Object.entries<Mend>(mends).filter(([, mend]) => mend !== untouched);
@@ -97,8 +116,12 @@ const recordsOf = <Stored>(mends: Mends<Stored>): Mend => {
 
 const madeAndChanged = { createdAt: time, updatedAt: time };
 
+const grounding = maybe(fields({ ...maybeTexts('value', 'evidence', 'envKey'), greens: maybeNumber }));
+
 const check = fields<PlanCriterion>({
-  ...asIs('strict', 'factKind', 'grounding', 'matchType', 'basis'),
+  ...asIs('strict', 'basis'),
+  ...maybeTexts('factKind', 'matchType'),
+  grounding,
   check: text('This check is damaged. Write it again.'),
   expectedValue: maybeText,
 });
@@ -115,19 +138,23 @@ const withItsValue: Mend = value => {
 };
 
 const step = fields<PlanStep>({
-  ...asIs('verbatimInputSource', 'authRole', 'authCheck', 'credentialRole'),
+  ...maybeTexts('authRole', 'credentialRole'),
+  verbatimInputSource: maybeRecord,
+  authCheck: maybe(fields(maybeTexts('kind', 'pattern', 'text'))),
   // What a newer version calls otherwise might be a check, and nothing may pass because nobody has looked.
   type: value => (!value || PLAN_STEP_TYPES.includes(value as never) ? value || 'action' : 'verify'),
   // A step or a check that vanished in silence would let a run pass without it.
   text: text('This step is damaged. Write it again.'),
   verbatimInput: maybeText,
   criteria: maybe(listOf(withItsValue)),
-  fileAssets: maybe(recordsOf<FileAsset>({ ...asIs('r2Url'), storedPath: text(), originalName: text() })),
+  fileAssets: maybe(recordsOf<FileAsset>({ r2Url: maybeText, storedPath: text(), originalName: text() })),
 });
 
 const message: Mends<ChatMessage> = {
-  ...asIs('sessionId', 'stepIndex', 'hasScreenshot', 'screenshotUrl', 'a11ySnapshotText', 'a11ySnapshotKind'),
-  ...asIs('runId', 'childAgent', 'traceId'),
+  ...asIs('hasScreenshot', 'childAgent'),
+  ...maybeTexts('screenshotUrl', 'a11ySnapshotText', 'a11ySnapshotKind', 'runId', 'traceId'),
+  sessionId: text(),
+  stepIndex: maybeNumber,
   id: text(),
   role: oneOf(MESSAGE_ROLES, 'model'),
   text: maybeText,
@@ -136,20 +163,25 @@ const message: Mends<ChatMessage> = {
   actionArgs: maybeRecord,
   url: maybeText,
   attachments: maybe(
-    recordsOf<ChatAttachment>({ ...asIs('id', 'mimeType', 'sizeBytes'), originalName: text() }),
+    recordsOf<ChatAttachment>({ ...asIs('id', 'sizeBytes'), mimeType: text(), originalName: text() }),
   ),
 };
 
 const stepResult: Mends<TestPlanV2StepResult> = {
-  ...asIs('evidence', 'synthesized', 'reached'),
+  ...asIs('synthesized', 'reached'),
+  evidence: maybeRecord,
   stepIndex: either(Number.isInteger, 0),
   status: oneOf(STEP_STATUSES, 'skipped'),
   note: maybeText,
   step: maybe(step),
   criteriaResults: maybe(
     recordsOf<CriterionResult>({
-      ...asIs('strict', 'observedShape', 'criterionIndex', 'unauthored', 'groundingObservation'),
-      ...asIs('driftVerdict', 'healed', 'healProposal'),
+      ...asIs('strict', 'unauthored', 'healed'),
+      criterionIndex: maybeNumber,
+      driftVerdict: maybeText,
+      observedShape: maybeRecord,
+      groundingObservation: grounding,
+      healProposal: maybe(fields(maybeTexts('fromValue', 'toValue', 'evidence', 'envKey'))),
       check: text(),
       passed: either(value => value === true, false),
       note: maybeText,
@@ -162,7 +194,7 @@ const eventTexts = (...names: string[]) =>
   maybe(recordsOf(Object.fromEntries(names.map(name => [name, text()]))));
 
 const issueAction: Mends<IssueEvidenceAction> = {
-  ...asIs('status'),
+  status: maybeText,
   timestamp: time,
   toolName: text(),
   intent: maybeText,
@@ -179,8 +211,19 @@ const issueAction: Mends<IssueEvidenceAction> = {
 };
 
 const run = fields<TestPlanV2Run>({
-  ...asIs('id', 'testPlanId', 'projectId', 'sessionId', 'origin', 'ranBy', 'terminationReason'),
-  ...asIs('batchRunId', 'batchSeq', 'retryOfSessionId', 'supersededByRunId'),
+  ...asIs('id'),
+  ...maybeTexts(
+    'origin',
+    'ranBy',
+    'terminationReason',
+    'batchRunId',
+    'retryOfSessionId',
+    'supersededByRunId',
+  ),
+  batchSeq: maybeNumber,
+  testPlanId: text(),
+  projectId: text(),
+  sessionId: text(),
   ...madeAndChanged,
   endedAt: maybeTime,
   status: oneOf(RUN_STATUSES, 'error'),
@@ -201,30 +244,43 @@ const withReason: Mend = value => {
 
 const item = { id: text(), name: text() };
 
+const mobileConfig = maybe(
+  fields<MobileConfig>({
+    ...maybeTexts('platform', 'deviceMode', 'avdName', 'deviceId', 'simulatorUdid', 'simulatorName'),
+    ...maybeTexts('deviceUdid', 'apkPath', 'appPath', 'appIdentifier', 'mobileAgentMode'),
+    shouldReinstallApp: untouched,
+    appLoadWaitSeconds: maybeNumber,
+  }),
+);
+
 /** By the name of the store. */
 const MENDS: Partial<Record<string, Mend>> = {
   projects: fields<ProjectRecord>({
-    ...asIs('id', 'targetType', 'persistBrowserProfile', 'orgShared', 'isOwner', 'sharedVia'),
+    ...asIs('id', 'persistBrowserProfile', 'orgShared', 'isOwner'),
+    ...maybeTexts('targetType', 'sharedVia'),
     ...madeAndChanged,
     name: text('Unnamed project'),
     defaultUrl: either(isText, null),
-    mobileConfig: maybeRecord,
+    mobileConfig,
     extensionPath: maybeText,
   }),
   testPlansV2: fields<TestPlanRecord>({
-    ...asIs('id', 'projectId', 'authMode', 'sourceSessionId', 'chatSessionId', 'teamAccess'),
-    ...asIs('lastEditedBy', 'lastEditedByName'),
+    ...asIs('id', 'projectId', 'teamAccess'),
+    ...maybeTexts('authMode', 'sourceSessionId', 'chatSessionId', 'lastEditedBy', 'lastEditedByName'),
     ...madeAndChanged,
     title: text('Unnamed plan'),
     steps: listOf(step),
-    config: maybeRecord,
-    labels: maybe(listOf(text())),
+    config: maybe(fields({ ...maybeTexts('initialUrl', 'platform', 'layoutPreset'), mobileConfig })),
+    labels: maybe(texts),
     sortIndices: maybeRecord,
   }),
   testPlanV2Runs: withReason,
   issues: fields<IssueRecord>({
-    ...asIs('id', 'projectId', 'confidence', 'hasScreenshot', 'screenshotUrl', 'detectedInSessionId'),
-    ...asIs('detectedInRunId', 'relatedTestPlanId', 'relatedStepIndex'),
+    ...asIs('id', 'projectId', 'hasScreenshot'),
+    ...maybeTexts('screenshotUrl', 'detectedInRunId', 'relatedTestPlanId'),
+    relatedStepIndex: maybeNumber,
+    detectedInSessionId: text(),
+    confidence: either(Number.isFinite, 0),
     ...madeAndChanged,
     detectedAt: time,
     resolvedAt: maybeTime,
@@ -239,7 +295,15 @@ const MENDS: Partial<Record<string, Mend>> = {
     url: text(),
     evidence: maybe(
       fields<IssueEvidence>({
-        ...asIs('retry', 'measuredElapsed', 'isUnweighed'),
+        ...asIs('isUnweighed'),
+        measuredElapsed: maybe(fields(maybeNumbers('stepIndex', 'stepMs', 'runMs'))),
+        retry: maybe(
+          fields({
+            attemptTimestamps: listOf(time),
+            attemptDigests: listOf(recordsOf(issueAction)),
+            ...maybeTexts('notRetriedReason', 'originalCategory'),
+          }),
+        ),
         capturedAt: time,
         actions: recordsOf(issueAction),
       }),
@@ -252,7 +316,8 @@ const MENDS: Partial<Record<string, Mend>> = {
     color: either(value => isText(value) && /^#[\da-f]{6}$/i.test(value as string), '#888888'),
   }),
   projectMemoryItems: fields<ProjectMemoryItem>({
-    ...asIs('id', 'projectId', 'source', 'category'),
+    ...asIs('id', 'projectId'),
+    ...maybeTexts('source', 'category'),
     ...madeAndChanged,
     text: text(),
   }),
@@ -275,19 +340,70 @@ const MENDS: Partial<Record<string, Mend>> = {
   appMap: fields<AppMapRecord>({
     ...asIs('id', 'projectId', 'createdAt', 'updatedAt'),
     data: fields<AppMap>({
-      surfaces: recordsOf<Pick<AppMapSurface, 'id' | 'name'>>(item),
-      entities: recordsOf<Pick<AppMapEntity, 'id' | 'name' | 'states'>>({
+      surfaces: recordsOf<Omit<AppMapSurface, 'auth_required' | 'interaction_model'>>({
         ...item,
+        kind: text(),
+        ...maybeTexts('url', 'parent', 'description', 'business_purpose', 'lastSeenInSession'),
+        entities: maybe(texts),
+      }),
+      entities: recordsOf<AppMapEntity>({
+        ...item,
+        ...{ key_attributes: maybe(texts), traits: maybe(texts), lastSeenInSession: maybeText },
+        service_endpoints: maybe(recordsOf(eachAs(text(), ['name', 'method', 'url', 'sets_state']))),
         states: recordsOf<Pick<AppMapEntityState, 'name'>>({ name: text() }),
       }),
-      flows: recordsOf<Pick<AppMapFlow, 'id' | 'name' | 'surfaces'>>({ ...item, surfaces: listOf(text()) }),
+      flows: recordsOf<Pick<AppMapFlow, 'id' | 'name' | 'surfaces'>>({ ...item, surfaces: texts }),
     }),
   }),
-  journal: fields<Pick<JournalEntry, 'goal' | 'coverage' | 'proposals' | 'timestamp'>>({
+  journal: fields<JournalEntry>({
+    ...asIs('id', 'projectId', 'entityStatesReached', 'skipped'),
+    sessionId: text(),
+    turnIndex: either(Number.isFinite, 0),
     goal: text(),
+    lane: text(),
     timestamp: maybeTime,
-    coverage: recordsOf({}),
-    proposals: listOf(text()),
+    createdAt: maybeTime,
+    coverage: recordsOf<AreaCoverage>({ area: text(), tested: texts, notTested: maybe(texts) }),
+    appMapDelta: fields<AppMapDelta>(
+      maybeNumbers('surfacesAdded', 'entitiesAdded', 'flowsAdded', 'statesUpdated'),
+    ),
+    proposals: texts,
+    findings: maybe(
+      fields<JournalFindings>({
+        summary: text(),
+        ...maybeTexts('verdict', 'rationale'),
+        ...{ scenarios: texts, areas: texts },
+        issues: recordsOf({ title: text(), severity: oneOf(ISSUE_SEVERITIES, 'medium') }),
+        steps: maybe(
+          recordsOf({ type: text(), text: text(), area: maybeText, criteria: maybe(listOf(check)) }),
+        ),
+      }),
+    ),
+    smartActions: maybe(
+      recordsOf<SmartAction>(eachAs(text(), ['label', 'why', 'prompt', 'entryId', 'kind'])),
+    ),
+  }),
+  batchRuns: fields<BatchRunRecord>({
+    ...asIs('id', 'projectId'),
+    ...madeAndChanged,
+    endedAt: maybeTime,
+    ...{ status: text(), mode: text(), planCount: maybeNumber },
+  }),
+  batchPlans: fields({ title: text('Unnamed plan'), labelIds: maybe(texts) }),
+  projectFiles: fields<ProjectFileRecord>({
+    ...eachAs(text(), ['id', 'mimeType', 'r2Key', 'r2Url']),
+    name: text('Unnamed file'),
+    ...eachAs(either(Number.isFinite, 0), ['sizeBytes', 'version']),
+    updatedAt: time,
+  }),
+  sharedAccounts: fields({ name: text(), login: maybeText, slot: either(Number.isFinite, 0) }),
+  serviceKeys: fields({ name: text(), createdAt: time, lastUsedAt: maybeTime }),
+  projectActivity: fields({
+    ...eachAs(text(), ['id', 'action', 'entityType', 'entityId']),
+    entityName: maybeText,
+    createdAt: time,
+    actor: fields(maybeTexts('name', 'email')),
+    summary: maybe(fields(maybeTexts('testPlanId'))),
   }),
 };
 
@@ -299,6 +415,7 @@ const OTHER_NAMES: Partial<Record<string, string>> = {
   'test-plan-runs': 'testPlanV2Runs',
   memory: 'projectMemoryItems',
   'app-map': 'appMap',
+  'batch-runs': 'batchRuns',
 };
 
 /** The record with every field that its readers rely on. The very same one when it has them. */
@@ -306,3 +423,10 @@ export function wholeRecord<T>(name: string, record: T): T {
   const mend = MENDS[OTHER_NAMES[name] ?? name];
   return mend && isRecord(record) ? (mend(record) as T) : record;
 }
+
+/** Nothing can be done with a record that has none. */
+export const hasId = (item: unknown): boolean => isRecord(item) && typeof item.id === 'string';
+
+/** For what is no list at all, too. */
+export const wholeList = <T>(name: string, items: unknown): T[] =>
+  (Array.isArray(items) ? items : []).filter(hasId).map(item => wholeRecord(name, item));

@@ -1,5 +1,6 @@
 // What an engine elsewhere is asked over HTTP.
 import { type LogLevel, within } from '@zorvanta/engine-core';
+import { isProjectRunInProgressError } from '@zorvanta/shared-types';
 import { logOf } from '../bridge/telemetry.ts';
 import { getEngineSessionToken } from '../signIn/engineSessionToken.ts';
 import { currentUserAtom } from '../state/account.ts';
@@ -75,6 +76,7 @@ export function toEngineErrorMessage(error: unknown): string {
 
 interface RefusalBody {
   error?: string;
+  code?: string;
   details?: { path: string; message: string }[];
 }
 
@@ -86,6 +88,8 @@ export async function refusalText(
 ): Promise<string> {
   const body: RefusalBody | undefined = await response.json().catch(() => undefined);
   if (!body) return unreadable;
+  const inUse = isProjectRunInProgressError({ reason: body.code, body });
+  if (inUse) return inUse.message;
   const details = body.details?.map(({ path, message }) => `${path}: ${message}`).join(', ');
   return (body.error || wordless) + (details ? `: ${details}` : '');
 }

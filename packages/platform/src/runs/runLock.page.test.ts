@@ -89,6 +89,24 @@ test('no teammate begins between the plans of a batch, whose runs belong togethe
   begin();
 });
 
+test('a batch whose end the service is too busy to take keeps nobody out for good', async () => {
+  const plan: TestPlanRecord = { ...times, id: 'pay', projectId: 'p1', title: 'Pay', steps: [] };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plans', plan);
+  setRunners(async session => {
+    stand.disturb = ({ path }) => (path.includes('/batch-runs/') ? json({}, 429) : undefined);
+    return new ReplayRunner(session, 5);
+  });
+  const whenTaken = () =>
+    expect.poll(() => stand.requests.filter(each => /PUT .*batch-runs/.test(each)).length).toBe(2);
+  startBatch('p1', ['pay'], 'sequential');
+  await whenTaken();
+  stand.disturb = () => undefined;
+  await storeRun({ ...newRun(), testPlanId: 'pay' });
+  await expect
+    .poll(() => stand.records.all<BatchRunRecord>('batch-runs').map(({ status }) => status))
+    .toEqual(['completed']);
+});
+
 test('whoever comes next ends the run of a closed window, and its batch', async () => {
   const anna = stand.accounts.named('Anna');
   const batch = { ...times, id: 'batch-left', projectId: 'p1', status: 'running', mode: 'sequential' };

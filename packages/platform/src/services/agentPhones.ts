@@ -31,6 +31,8 @@ export function createAgentPhones({
     takeScreenshot: (id, signal) => during(id, signal, own => phones.takeScreenshot(id, own)),
     getScreenSize: (id, signal) => during(id, signal, own => phones.getScreenSize(id, own)),
     getActiveDevice: id => phones.getActiveDevice(id),
+    // An older host does not know it yet.
+    release: async id => phones.release(id),
     findRunningAvd: avdName => device.findRunningAvd(avdName),
   };
 }

@@ -34,7 +34,7 @@ export type ImageStorage = Pick<
 
 export type MobileMcpService = Pick<
   DesktopAPI['mobileMcp'],
-  'callTool' | 'takeScreenshot' | 'initializeSession' | 'getActiveDevice' | 'clearFocusedInput'
+  'callTool' | 'takeScreenshot' | 'initializeSession' | 'getActiveDevice' | 'clearFocusedInput' | 'release'
 >;
 
 export interface PlatformCapabilities {

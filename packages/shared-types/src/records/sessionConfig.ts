@@ -39,9 +39,21 @@ export interface MobileConfig {
   appPath?: string;
   /** Android package name or iOS bundle id. */
   appIdentifier?: string;
+  /** Before each test, with the loss of all that it has stored. While nobody has decided, `isReinstalled` does. */
   shouldReinstallApp?: boolean;
   appLoadWaitSeconds?: number;
   mobileAgentMode?: MobileAgentMode;
+}
+
+/** An app without a file on a person's own phone is one that they use, with their letters and pictures in it. */
+export function isReinstalled({
+  shouldReinstallApp,
+  deviceMode,
+  deviceId = '',
+  apkPath,
+}: MobileConfig): boolean {
+  const isInUse = deviceMode === 'connected' && !deviceId.startsWith('emulator-') && !apkPath;
+  return shouldReinstallApp ?? !isInUse;
 }
 
 /** Sizes of the browser in which agents test, in pixels. */

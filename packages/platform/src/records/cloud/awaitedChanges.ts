@@ -3,33 +3,38 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
 import type { EntityPath } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
-import { readEntity } from './entityRequests.ts';
+import { readEntity, userOf } from './entityRequests.ts';
 import { changedFields } from './mergeChange.ts';
 import { recordToSend } from './outgoingChange.ts';
 import { type Entity, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import { lookAgain } from './sameMoment.ts';
 import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
-import { listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
-import { deleteRecord, forgetChangesIn, storeRecord, userOf } from './writtenRecords.ts';
+import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
+import { deleteRecord, forgetChangesIn, storeRecord } from './writtenRecords.ts';
 
 /** It goes between what was changed before and after it. */
-export function storeNow(apiClient: ApiClient, change: RecordChange): Promise<void> {
+export async function storeNow(apiClient: ApiClient, change: RecordChange): Promise<void> {
   const now = Date.now();
+  // Whoever holds a record never waits for another one: that one's holder may wait for theirs.
+  await sendEndedRuns(apiClient, change);
   return holdingEntity(change, async () => {
-    await sendEndedRuns(apiClient, change);
     await sendHeld(apiClient, change, now);
     const known = await listChangesOf(change, userOf(apiClient));
     const earlier = known.filter(({ createdAt }) => createdAt < now);
     if (earlier.some(({ status }) => status !== 'failed')) {
       throw new Error('Earlier changes are still on their way. Try again in a moment.');
     }
-    const { record, left } = await recordToSend(apiClient, change);
+    const { record, newest, left } = await recordToSend(apiClient, change);
     if (left) throw new Error(`${left.reason} Look at it once more.`);
     if (!record) return;
     await storeRecord(apiClient, change, record).catch(async (failure: SendFailure) => {
       // Only the answer may have got lost.
-      if (failure.status !== undefined || !(await hasArrived(apiClient, change))) throw failure;
+      const isThere = failure.status === undefined && (await hasArrived(apiClient, change));
+      if (isThere === undefined) await lookLater(apiClient, change);
+      if (!isThere) throw isThere === undefined ? new Error(IN_DOUBT, { cause: failure }) : failure;
     });
     for (const refused of earlier.filter(isNewRecord)) await removeSyncEntry(refused.id);
+    if (newest) lookAgain(apiClient, change, { before: newest, record });
   });
 }
 
@@ -45,11 +50,22 @@ async function sendEndedRuns(apiClient: ApiClient, { entityPath, payload }: Reco
   }
 }
 
+const IN_DOUBT =
+  'The web service has not answered, so this may have been saved or not. You will see it here as soon as the service answers.';
+
+/** A change of nothing: when the service has answered it, all windows read anew what there is. */
+async function lookLater(apiClient: ApiClient, change: RecordChange): Promise<void> {
+  const { base } = change;
+  if (base) await enqueueSyncEntries([{ ...change, payload: base }], userOf(apiClient));
+}
+
+/** Undefined when nobody can tell. */
 async function hasArrived(
   apiClient: ApiClient,
   { entityPath, entityId, base, payload }: RecordChange,
-): Promise<boolean> {
-  const stored = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => null);
+): Promise<boolean | undefined> {
+  const stored = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => undefined);
+  if (stored === undefined) return undefined;
   if (!stored || !payload) return false;
   const missing = new Set(changedFields(stored, payload));
   return changedFields(base, payload).every(field => !missing.has(field));

@@ -41,6 +41,13 @@ export const CACHE_STORES = {
 
 export type EntityPath = keyof typeof CACHE_STORES;
 
+/** Secrets belong to the host's store alone. */
+export const hasSecret = (entityPath: string): boolean => entityPath === 'credentials';
+
+/** What may lie on this machine of a record. */
+export const copyOf = <T>(entityPath: string, record: T): T =>
+  hasSecret(entityPath) ? { ...record, secret: '' } : record;
+
 export function openCloudCache(): Promise<IDBDatabase> {
   return openDatabase(CloudCacheDatabase);
 }

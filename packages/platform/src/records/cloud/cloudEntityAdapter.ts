@@ -12,10 +12,13 @@ import {
   selectRecords,
 } from '../entityRepositories.ts';
 import { RecordStore } from '../recordStore.ts';
+import { hasId, wholeRecord } from '../wholeRecords.ts';
 import {
   CACHE_STORES,
   CloudCacheDatabase,
+  copyOf,
   type EntityPath,
+  hasSecret,
   mergeIntoCache,
   noteEmptyList,
   removeFromCache,
@@ -27,26 +30,24 @@ import {
   readEntity,
   refusalOf,
   sendEntityRequest,
-  wholeRecords,
+  UNREADABLE,
 } from './entityRequests.ts';
 import { isLog } from './recordChange.ts';
 
-export interface CloudEntityOptions<T> {
+export interface CloudEntityOptions {
   apiClient: ApiClient;
   /** How the web service names the kind in its addresses. */
   entityPath: EntityPath;
   /** Sent with every list request. */
   listQueryParams?: EntityQuery;
-  /** Takes out what must not lie on this machine. */
-  toCached?: (record: T) => T;
 }
 
 /** One kind of records in the web service. Reads fall back to the cache; writes fail when the service refuses. */
 export class CloudEntityAdapter<T extends { id: string }> implements EntityRepository<T> {
-  readonly #options: CloudEntityOptions<T>;
+  readonly #options: CloudEntityOptions;
   readonly #cache: RecordStore<T>;
 
-  constructor(options: CloudEntityOptions<T>) {
+  constructor(options: CloudEntityOptions) {
     this.#options = options;
     this.#cache = new RecordStore(CloudCacheDatabase, CACHE_STORES[options.entityPath]);
   }
@@ -83,11 +84,12 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     const response = await this.#request('GET', parameters && `?${parameters}`);
     if (response.status === 403) return this.cacheReadAll(query);
     const { items } = await readAnswer<{ items: T[] }>(response);
+    const listed = Array.isArray(items) ? items.filter(hasId) : [];
     // An empty list in its place would make the user's records vanish from the screen.
-    if (!Array.isArray(items)) throw new Error('The answer holds no list');
-    console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${items.length} items from API`);
-    this.#keepList(items.filter(Boolean), query, unsent).catch(() => {});
-    return wholeRecords(entityPath, items);
+    if (listed.length === 0 && items?.length !== 0) throw new Error(UNREADABLE);
+    console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${listed.length} items from API`);
+    this.#keepList(listed, query, unsent).catch(() => {});
+    return listed.map(record => wholeRecord(entityPath, record));
   }
 
   async #keepList(items: T[], query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<void> {
@@ -112,14 +114,14 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   /** Null when there is no such record, or nobody may see it. */
   async get(id: string, { bypassCache = false } = {}): Promise<T | null> {
     const cached = await this.cacheRead(id).catch(() => null);
-    const { apiClient, entityPath, toCached } = this.#options;
+    const { apiClient, entityPath } = this.#options;
     // A cached record with something taken out is no answer while the service can give the whole one.
-    if (cached && !bypassCache && !toCached) return cached;
+    if (cached && !bypassCache && !hasSecret(entityPath)) return cached;
     try {
       const record = await readInTime(apiClient, readEntity<T>(apiClient, entityPath, id));
       if (record) await this.cacheWrite(record).catch(() => {});
       if (record === null) await this.cacheRemove(id).catch(() => {});
-      return record === undefined ? cached : (wholeRecords<T>(entityPath, [record])[0] ?? null);
+      return record === undefined ? cached : record && wholeRecord(entityPath, record);
     } catch (error) {
       if ((error as Partial<RequestError>).status === 403) return null;
       if (cached) return cached;
@@ -186,7 +188,7 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   }
 
   #toCached(record: T): T {
-    return this.#options.toCached?.(record) ?? record;
+    return copyOf(this.#options.entityPath, record);
   }
 
   async #change(method: string, path: string, body: unknown, failure: string): Promise<Response> {

@@ -1,9 +1,10 @@
 import type { LabelRecord } from '@zorvanta/shared-types';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { EntityRepositories } from '../entityRepositories.ts';
 import { RecordStore } from '../recordStore.ts';
 import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
+import { sendChanges } from './sendChanges.ts';
 import { countSyncEntries, deleteSyncQueueDatabase, listSyncEntries } from './syncQueue.ts';
 import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
 
@@ -116,10 +117,27 @@ test('who waits for the cloud learns of a refusal, and nothing is stored', async
   expect(await data.labels.list()).toEqual([]);
 });
 
+test('whoever cannot know whether the cloud has it is told so, and sees it when the service answers', async () => {
+  const stored = label('a');
+  service.answer = ({ method }) =>
+    method === 'GET' ? json({ entity: stored, items: [stored] }) : outOfReach();
+  await data.labels.list();
+  service.answer = ({ method }) => {
+    if (method === 'GET') return json({ entity: stored });
+    service.answer = outOfReach;
+    return outOfReach();
+  };
+  const change = data.labels.upsert(label('a', 'renamed'), { awaitCloud: true });
+  await expect(change).rejects.toThrow('may have been saved or not');
+  // Not the change itself, which may be there.
+  expect(await listSyncEntries()).toMatchObject([{ entityId: 'a', payload: stored, status: 'pending' }]);
+});
+
 test.each([
   ['no network', outOfReach],
   ['a page instead of data', () => new Response('<html>')],
   ['an answer without a list', () => json({})],
+  ['a list of no records', () => json({ items: [null, 7, {}] })],
   ['a server error', () => json({}, 500)],
   ['an expired sign-in', () => json({}, 401)],
 ])('%s leaves the records on the screen', async (_, answer) => {
@@ -139,4 +157,25 @@ test('secrets of test accounts are sent and never kept', async () => {
   expect(await data.credentials.list()).toEqual([{ ...account, secret: '' }]);
   await expect(data.credentials.upsert(account)).rejects.toThrow('could not be reached');
   expect(await countSyncEntries()).toBe(0);
+
+  // Where there is a host, it keeps them until the service is back.
+  const sendProjectCredential = vi.fn(async () => ({ status: 200, body: '' }));
+  vi.stubGlobal('desktopAPI', { secrets: { sendProjectCredential } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  data = createEntityRepositories(service, () => {});
+  const changed = { ...account, secret: 'hunter3', updatedAt: 2 };
+  await data.credentials.delete('c1');
+  await data.credentials.upsert(changed);
+  expect(await data.credentials.list()).toEqual([{ ...changed, secret: '' }]);
+  expect(JSON.stringify(await listSyncEntries())).not.toContain('hunter');
+  service.answer = ({ method }) => json(method === 'GET' ? { entity: account } : {});
+  await sendChanges(service, { entityPath: 'credentials', entityId: 'c1' });
+  const { secret: _, ...sent } = changed;
+  expect(sendProjectCredential).toHaveBeenLastCalledWith(expect.objectContaining(sent));
+
+  // What the user has done since on another machine counts.
+  await data.credentials.upsert({ ...changed, updatedAt: 3 });
+  service.answer = () => json({ entity: { ...account, updatedAt: Date.now() + 60_000 } });
+  await sendChanges(service, { entityPath: 'credentials', entityId: 'c1' });
+  await expect.poll(() => listSyncEntries()).toMatchObject([{ status: 'failed', entityId: 'c1' }]);
 });

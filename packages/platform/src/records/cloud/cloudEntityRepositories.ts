@@ -1,5 +1,6 @@
+import { getDesktopApi } from '../../bridge/desktopApi.ts';
 import type { ApiClient } from '../../bridge/webClient.ts';
-import { type EntityRepositories, withoutSecret } from '../entityRepositories.ts';
+import type { EntityRepositories } from '../entityRepositories.ts';
 import type { EntityPath } from './cloudCache.ts';
 import { CloudEntityAdapter } from './cloudEntityAdapter.ts';
 import { OfflineEntityAdapter, type ShownRecord } from './offlineEntityAdapter.ts';
@@ -24,12 +25,10 @@ export function createEntityRepositories(
     issues: offline('issues'),
     labels: offline('labels'),
     memory: offline('memory'),
-    // Never through the outbox, where the secret would lie on the disk until the service takes it.
-    credentials: new CloudEntityAdapter({
-      apiClient,
-      entityPath: 'credentials',
-      toCached: withoutSecret,
-    }),
+    // A browser has no place where a secret could wait for the service.
+    credentials: getDesktopApi()
+      ? offline('credentials')
+      : new CloudEntityAdapter({ apiClient, entityPath: 'credentials' }),
     appMap: offline('app-map'),
     journal: offline('journal'),
     batchRuns: offline('batch-runs'),

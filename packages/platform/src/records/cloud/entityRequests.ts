@@ -1,4 +1,3 @@
-import { isRecord } from '@zorvanta/shared-types';
 import { OUT_OF_REACH } from '../../bridge/readInTime.ts';
 import {
   type ApiClient,
@@ -7,10 +6,10 @@ import {
   toRequestError,
   WEB_PAGE_ANSWERED,
 } from '../../bridge/webClient.ts';
-import { wholeRecord } from '../wholeRecords.ts';
+import { hasId } from '../wholeRecords.ts';
 
-/** A service that says nothing must not hold up what waits behind this. */
-const PATIENCE_MS = 30_000;
+/** In whose name requests go out. Null where people do not sign in. */
+export const userOf = (apiClient: ApiClient): string | null => apiClient.userId?.() ?? null;
 
 export async function sendEntityRequest(
   apiClient: ApiClient,
@@ -23,7 +22,6 @@ export async function sendEntityRequest(
     method,
     headers: { 'Content-Type': 'application/json' },
     ...(body !== undefined && { body: JSON.stringify(body) }),
-    signal: AbortSignal.timeout(PATIENCE_MS),
   };
   const response = await apiClient
     .fetch(`/api/sync/entities/${entityPath}${path}`, request)
@@ -31,7 +29,7 @@ export async function sendEntityRequest(
       // The browser only says "Failed to fetch", and screens show this text.
       throw new Error(OUT_OF_REACH, { cause });
     });
-  if (method !== 'GET' && isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
+  if (isWebPage(response)) throw new Error(WEB_PAGE_ANSWERED);
   return response;
 }
 
@@ -47,16 +45,16 @@ export async function readEntity<T extends { id: string }>(
   if (response.status === 404) return null;
   const { entity, item } = await readAnswer<{ entity: T; item: T }>(response);
   const record = entity ?? item;
-  return isRecord(record) ? record : undefined;
+  return hasId(record) ? record : undefined;
 }
 
-/** With what their readers rely on, whatever has sent them. Nothing can be done with a record that has no id. */
-export const wholeRecords = <T>(kind: string, items: readonly unknown[]): T[] =>
-  items
-    .filter(item => isRecord(item) && typeof item.id === 'string')
-    .map(item => wholeRecord(kind, item) as T);
-
 // ---- Answers
+
+export const UNREADABLE = 'The web service gave an answer that cannot be read. Try again in a moment.';
+
+/** It has looked at what was asked, and does not want it. With 408 or 429 it was only too busy. */
+export const isRefusal = (status = 0): boolean =>
+  status >= 400 && status < 500 && !isAuthExpiredStatus(status) && ![408, 429].includes(status);
 
 /** The error of an answer that is no success. */
 export async function refusalOf(response: Response, fallback: string): Promise<Error> {
@@ -66,7 +64,12 @@ export async function refusalOf(response: Response, fallback: string): Promise<E
 
 /** What is asked for, or a failure in words for the user. */
 export async function readAnswer<Body>(response: Response): Promise<Partial<Body>> {
-  if (response.ok) return (await response.json()) ?? {};
+  if (response.ok) {
+    const answer = await response.json().catch((cause: unknown) => {
+      throw new Error(UNREADABLE, { cause });
+    });
+    return answer ?? {};
+  }
   if (isAuthExpiredStatus(response.status)) {
     throw toRequestError(response.status, null, 'Authentication expired');
   }

@@ -130,11 +130,11 @@ function mergeById({ base, mine, theirs }: Record<keyof Lists, Named[]>): Named[
 export const isSame = (one: unknown, other: unknown): boolean =>
   Object.is(one, other) || textOf(one) === textOf(other);
 
-/** Fields come back from the service in any order. */
+/** Fields come back from the service in any order, and empty ones as null or not at all. */
 const textOf = (value: unknown, isLeftOut = (_field: string) => false): string =>
   JSON.stringify(value, (field, part) => {
-    if (isLeftOut(field)) return undefined;
-    if (typeof part !== 'object' || part === null || Array.isArray(part)) return part;
+    if (isLeftOut(field) || part === null) return undefined;
+    if (typeof part !== 'object' || Array.isArray(part)) return part;
     return Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)));
   }) ?? '';
 

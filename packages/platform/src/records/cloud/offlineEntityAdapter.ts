@@ -2,15 +2,21 @@ import { type ApiClient, compareNewestFirst } from '../../bridge/webClient.ts';
 import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
 import { wholeRecord } from '../wholeRecords.ts';
 import { deleteNow, storeNow } from './awaitedChanges.ts';
-import type { EntityPath } from './cloudCache.ts';
+import { copyOf, type EntityPath, hasSecret } from './cloudCache.ts';
 import type { CloudEntityAdapter } from './cloudEntityAdapter.ts';
 import { holdingChanges } from './entityLocks.ts';
+import { userOf } from './entityRequests.ts';
 import { changedFields, isSame, layOver } from './mergeChange.ts';
 import { isPeoplesField } from './peoplesFields.ts';
-import { type Entity, isLog, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import {
+  type Entity,
+  isNewRecord,
+  isWrittenWhole,
+  type RecordChange,
+  type StoredFields,
+} from './recordChange.ts';
 import { isUnknownToService, sendChanges } from './sendChanges.ts';
 import { enqueueSyncEntries, listChangesOf, listSyncEntries, type SyncOutboxEntry } from './syncQueue.ts';
-import { userOf } from './writtenRecords.ts';
 
 /** After this long the user sees that a change is still waiting. */
 const OFFLINE_WRITE_TIMEOUT_MS = 3000;
@@ -120,17 +126,17 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     });
   }
 
-  async upsert(record: T, { awaitCloud = false } = {}): Promise<void> {
-    const change = this.#changeOf(record, await this.#baseOf(record.id, record));
+  async upsert(
+    record: T,
+    { awaitCloud = false, from }: { awaitCloud?: boolean; from?: T } = {},
+  ): Promise<void> {
+    const change = await this.#wholeChangeOf(record, from);
     if (awaitCloud) await storeNow(this.#apiClient, change).finally(this.#onQueueChange);
     else await this.#enqueue([change]);
   }
 
   async bulkUpsert(records: T[]): Promise<void> {
-    const changes = records.map(async record =>
-      this.#changeOf(record, await this.#baseOf(record.id, record)),
-    );
-    await this.#enqueue(await Promise.all(changes));
+    await this.#enqueue(await Promise.all(records.map(record => this.#wholeChangeOf(record))));
   }
 
   /** Whoever puts a word in the place of another means the one on their screen. Others may have changed it since. */
@@ -147,15 +153,27 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     return { ...stored, ...Object.fromEntries(unseen.map(field => [field, seen[field]])) };
   }
 
+  async #wholeChangeOf(record: T, from?: T): Promise<RecordChange> {
+    const known = await this.#baseOf(record.id, record);
+    const change = this.#changeOf(record, known && (from ?? known));
+    return { ...change, ...(await this.#replacedBy(record.id)) };
+  }
+
+  async #replacedBy(id: string): Promise<Pick<RecordChange, 'replaces'>> {
+    if (!hasSecret(this.#entityPath)) return {};
+    const known = await this.get(id).catch(() => null);
+    return { replaces: known ? [(known as unknown as StoredFields).updatedAt] : [] };
+  }
+
   #changeOf(record: T, base: T | null): RecordChange {
-    const fields = (value: T) => value as unknown as StoredFields;
+    const fields = (value: T) => copyOf(this.#entityPath, value) as unknown as StoredFields;
     const from = base ? { base: fields(base) } : {};
     return { ...this.#entity(record.id), operation: 'upsert', payload: fields(record), ...from };
   }
 
   /** What a whole record was changed from. */
   async #baseOf(id: string, record?: T): Promise<T | null> {
-    if (isLog(this.#entity(id))) return null;
+    if (isWrittenWhole(this.#entity(id))) return null;
     const shown = this.#shownRecord(this.#entityPath, id) as T | undefined;
     // Some screens show a record before it is stored.
     if (shown && shown !== record) return shown;
@@ -166,7 +184,11 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   async delete(id: string, { awaitCloud = false } = {}): Promise<void> {
     if (awaitCloud) return deleteNow(this.#apiClient, this.#entity(id)).finally(this.#onQueueChange);
     const base = await this.#baseOf(id);
-    const change: RecordChange = { ...this.#entity(id), operation: 'delete', payload: null };
+    const change: RecordChange = {
+      ...{ ...this.#entity(id), operation: 'delete', payload: null },
+      // An account may be made anew before the service has heard that it was deleted.
+      ...(await this.#replacedBy(id)),
+    };
     await this.#enqueue([base ? { ...change, base: base as unknown as StoredFields } : change]);
   }
 

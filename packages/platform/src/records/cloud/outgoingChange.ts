@@ -1,9 +1,16 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
 import { wholeRecord } from '../wholeRecords.ts';
+import { accountToSend } from './accountChange.ts';
 import { readEntity } from './entityRequests.ts';
 import { changedFields, isSame, mergeChange } from './mergeChange.ts';
 import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
-import { isLog, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import {
+  isLog,
+  isNewRecord,
+  type OutgoingChange,
+  type RecordChange,
+  type StoredFields,
+} from './recordChange.ts';
 
 /** Steps of the user's that have no place any more in the plan as others have changed it, or a plan that they deleted. */
 export interface OvertakenChange {
@@ -26,21 +33,12 @@ async function tellOvertaken(change: OvertakenChange): Promise<void> {
   for (const listener of listeners) await listener(change);
 }
 
-/** What a change comes to by now. */
-export interface OutgoingChange {
-  /** Absent when there is nothing to store. */
-  record?: StoredFields;
-  /** What it takes the place of. */
-  newest?: StoredFields;
-  /** What the user alone can decide, with the reason. */
-  left?: Pick<RecordChange, 'payload' | 'base'> & { reason: string };
-}
-
 /** The record that the web service is to store for a change by now. */
 export async function recordToSend(apiClient: ApiClient, change: RecordChange): Promise<OutgoingChange> {
   const { entityPath, entityId, payload } = change;
   if (!payload) return {};
   if (isLog(change) && !change.base) return { record: payload };
+  if (entityPath === 'credentials') return accountToSend(apiClient, change, payload);
   const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
   if (newest === undefined) return { record: payload };
   return newest ? ontoNewest(change, payload, newest) : withoutNewest(change, payload);

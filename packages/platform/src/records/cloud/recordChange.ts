@@ -15,6 +15,8 @@ export interface RecordChange extends Entity {
   payload: StoredFields | null;
   /** The record from which the change was made. Absent for new ones, and for logs that are written as a whole. */
   base?: StoredFields;
+  /** Of a test account: when the versions were made that the user knew, and means to replace. */
+  replaces?: unknown[];
   /** What earlier attempts have put into the changed fields, without anybody hearing whether it arrived. */
   sent?: Record<string, unknown[]>;
 }
@@ -23,6 +25,20 @@ export interface RecordChange extends Entity {
 export const isLog = ({ entityPath }: Pick<Entity, 'entityPath'>): boolean =>
   ['test-plan-runs', 'batch-runs', 'journal'].includes(entityPath);
 
+/** Whoever changes a test account gives it a secret, and with it all that there is. */
+export const isWrittenWhole = (entity: Pick<Entity, 'entityPath'>): boolean =>
+  isLog(entity) || entity.entityPath === 'credentials';
+
 /** The service does not have the record yet, and nobody else can show it. */
 export const isNewRecord = ({ operation, base }: Pick<RecordChange, 'operation' | 'base'>): boolean =>
   operation === 'upsert' && !base;
+
+/** What a change comes to by now. */
+export interface OutgoingChange {
+  /** Absent when there is nothing to store. */
+  record?: StoredFields;
+  /** What it takes the place of. */
+  newest?: StoredFields;
+  /** What the user alone can decide, with the reason. */
+  left?: Pick<RecordChange, 'payload' | 'base' | 'replaces'> & { reason: string };
+}

@@ -3,9 +3,10 @@ import { pause } from '@zorvanta/engine-core';
 import { logOf } from '../../bridge/telemetry.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { holdingEntity } from './entityLocks.ts';
-import { isDeletionOvertaken, type OutgoingChange, recordToSend } from './outgoingChange.ts';
-import { type Entity, isNewRecord } from './recordChange.ts';
-import { lookAgain } from './sameMoment.ts';
+import { isRefusal, userOf } from './entityRequests.ts';
+import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
+import { type Entity, isNewRecord, type OutgoingChange } from './recordChange.ts';
+import { ALL_HAVE_LOOKED_MS, lookAgain } from './sameMoment.ts';
 import {
   listChangesOf,
   refuseSyncEntry,
@@ -14,7 +15,7 @@ import {
   settleSyncEntry,
   takeSyncEntry,
 } from './syncQueue.ts';
-import { deleteRecord, storeRecord, userOf } from './writtenRecords.ts';
+import { deleteRecord, storeRecord } from './writtenRecords.ts';
 
 /** "waits": something else has to arrive before. */
 export type Outcome = 'sent' | 'refused' | 'waits' | 'retry' | 'out-of-reach' | 'needs-sign-in';
@@ -31,7 +32,7 @@ export function onRefusedChange(listener: (change: SyncOutboxEntry) => void): ()
   return () => listeners.delete(listener);
 }
 
-function tellRefused(change: SyncOutboxEntry): void {
+export function tellRefused(change: SyncOutboxEntry): void {
   for (const listener of listeners) listener(change);
 }
 
@@ -97,13 +98,20 @@ async function sendEntry(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<
 /** Gives what the user has to decide. */
 async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<OutgoingChange['left']> {
   if (entry.operation === 'delete') {
-    if (!(await isDeletionOvertaken(apiClient, entry))) await deleteRecord(apiClient, entry);
+    if (await isDeletionOvertaken(apiClient, entry)) return undefined;
+    await deleteRecord(apiClient, entry);
+    // Whoever has written in a plan at the same moment brings it back.
+    if (entry.entityPath === 'test-plans') {
+      void pause(ALL_HAVE_LOOKED_MS)
+        .then(() => isDeletionOvertaken(apiClient, entry))
+        .catch(() => {});
+    }
     return undefined;
   }
   const { record, newest, left } = await recordToSend(apiClient, entry);
   if (!record) return left;
   await storeRecord(apiClient, entry, record);
-  if (newest) lookAgain(apiClient, entry, newest, record);
+  if (newest) lookAgain(apiClient, entry, { before: newest, record });
   return left;
 }
 
@@ -117,7 +125,8 @@ async function settleFailure(entry: SyncOutboxEntry, failure: SendFailure): Prom
   }
   if (isRefusal(status)) {
     console.warn(`[sync] The web service refuses a change (${status}):`, message);
-    const refused = await refuseSyncEntry(entry.id, message);
+    const reason = isProjectOwnershipForbidden(failure) ? NOT_SHARED : message;
+    const refused = await refuseSyncEntry(entry.id, reason);
     if (refused) tellRefused(refused);
     return 'refused';
   }
@@ -125,8 +134,7 @@ async function settleFailure(entry: SyncOutboxEntry, failure: SendFailure): Prom
   return status === undefined ? 'out-of-reach' : 'retry';
 }
 
-/** The service has looked at the change and does not want it. It was only too busy where it says 408 or 429. */
-const isRefusal = (status = 0): boolean => status >= 400 && status < 500 && ![408, 429].includes(status);
+const NOT_SHARED = 'The project is not yours, and not shared with you any more.';
 
 function isProjectOwnershipForbidden({ status, code, message }: SendFailure): boolean {
   return (

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RecordStore } from '../recordStore.ts';
 import { connectivityMonitor } from './connectivityMonitor.ts';
 import { drainSyncQueue, type SyncDrainState, startSyncDrain } from './syncDrain.ts';
@@ -58,7 +58,7 @@ const queue = (
         entityPath,
         operation,
         entityId,
-        payload: operation === 'upsert' ? { id: entityId, projectId: 'p' } : null,
+        payload: operation === 'upsert' ? { id: entityId, projectId: 'p', updatedAt: 1 } : null,
       },
     ],
     user,
@@ -154,6 +154,21 @@ test('a project that belongs to its maker only a moment later costs one more try
   expect(await entries()).toEqual(['b failed 1']);
   expect(service.changes).toHaveLength(4);
 });
+
+test.each(['labels', 'credentials'])(
+  'one of the %s that never gets through holds up no other',
+  async entityPath => {
+    answerChanges(path => (path.endsWith('/a') ? outOfReach() : json({})));
+    // A host that has lost the tokens of the sign-in.
+    const sendProjectCredential = async () => ({ status: 401, body: '' });
+    vi.stubGlobal('desktopAPI', { secrets: { sendProjectCredential } });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    await queue('a', { entityPath });
+    await queue('b');
+    for (let i = 0; i < 2; i++) await drainSyncQueue();
+    expect(await entries()).toEqual(['a pending 2']);
+  },
+);
 
 test('the outbox of an older version is sent, with whatever its window had begun', async () => {
   const older = { entityPath: 'labels', userId: null, createdAt: 1, retryCount: 3, lastError: 'busy' };

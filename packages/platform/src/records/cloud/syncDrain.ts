@@ -1,6 +1,8 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
 import { connectivityMonitor } from './connectivityMonitor.ts';
-import { sendChanges } from './sendChanges.ts';
+import { userOf } from './entityRequests.ts';
+import { startLooking } from './sameMoment.ts';
+import { sendChanges, tellRefused } from './sendChanges.ts';
 import { listChangesOf, listSyncEntries, type SyncOutboxEntry } from './syncQueue.ts';
 
 const FIRST_BACKOFF_MS = 1000;
@@ -35,6 +37,12 @@ export function startSyncDrain(newConfig: SyncDrainConfig): () => void {
     if (online) drain();
   });
   if (connectivityMonitor.online) drain();
+  void startLooking(newConfig.apiClient, change => {
+    if (change.status === 'failed') return tellRefused(change);
+    drain();
+    // The drain that runs may have been too early for it.
+    newConfig.onQueueChange();
+  });
   return () => {
     removeListener();
     config = undefined;
@@ -51,14 +59,15 @@ export async function drainSyncQueue(): Promise<void> {
 }
 
 async function drain(current: SyncDrainConfig): Promise<void> {
-  const userId = current.apiClient.userId?.() ?? null;
+  const userId = userOf(current.apiClient);
   const waiting = async () => (await listSyncEntries(userId)).filter(({ status }) => status !== 'failed');
   const entries = await waiting();
   if (entries.length === 0) return;
   console.info(`[syncDrain] Starting drain of ${entries.length} entries`);
   publish(current, entries.length, 0);
 
-  for (const entry of entries) {
+  // One that never gets through holds up no other.
+  for (const entry of entries.toSorted((a, b) => a.retryCount - b.retryCount)) {
     if (!connectivityMonitor.online) {
       console.info('[syncDrain] Went offline during drain, stopping');
       break;

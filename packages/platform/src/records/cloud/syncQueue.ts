@@ -6,7 +6,7 @@ import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
 import { changedFields, layOver } from './mergeChange.ts';
-import { type Entity, isLog, isNewRecord, type RecordChange } from './recordChange.ts';
+import { type Entity, isNewRecord, isWrittenWhole, type RecordChange } from './recordChange.ts';
 
 export interface SyncOutboxEntry extends RecordChange {
   id: string;
@@ -43,20 +43,29 @@ export async function enqueueSyncEntries(changes: RecordChange[], userId: string
   await entries.inStore('readwrite', async store => {
     for (const change of changes) {
       const before = (await changesOf(store, { ...change, userId })).at(-1);
-      const entry: SyncOutboxEntry = {
-        ...change,
-        id: newId('sync'),
-        userId,
-        // They are in the order of these.
-        createdAt: Math.max(Date.now(), (before?.createdAt ?? 0) + 1),
-        retryCount: 0,
-        lastError: null,
-        status: 'pending',
-      };
-      await put(store, entry);
+      await put(store, entryOf(change, userId, Math.max(Date.now(), (before?.createdAt ?? 0) + 1)));
     }
   });
 }
+
+/** For a change that was sent before all that waits, and has to go out again. With a reason, only the user can say so. */
+export function enqueueFirst(
+  change: RecordChange,
+  userId: string | null,
+  refusal?: string,
+): Promise<SyncOutboxEntry> {
+  return entries.inStore('readwrite', async store => {
+    const next = (await changesOf(store, { ...change, userId })).find(({ status }) => status !== 'failed');
+    const entry = entryOf(change, userId, next ? next.createdAt - 1 : Date.now());
+    return put(store, refusal ? { ...entry, status: 'failed', lastError: refusal } : entry);
+  });
+}
+
+/** Those of a record are in the order of `createdAt`. */
+const entryOf = (change: RecordChange, userId: string | null, createdAt: number): SyncOutboxEntry => ({
+  ...change,
+  ...{ id: newId('sync'), userId, createdAt, retryCount: 0, lastError: null, status: 'pending' },
+});
 
 /** The next change of the record, from now on being sent. Only whoever holds the record may ask. */
 export function takeSyncEntry(
@@ -78,7 +87,7 @@ export function takeSyncEntry(
 }
 
 function withAttempt({ entityPath, base, payload, sent = {} }: RecordChange): RecordChange['sent'] {
-  if (!payload || isLog({ entityPath })) return undefined;
+  if (!payload || isWrittenWhole({ entityPath })) return undefined;
   const own = changedFields(base, payload).map(field => [field, [...(sent[field] ?? []), payload[field]]]);
   return { ...sent, ...Object.fromEntries(own) };
 }
@@ -141,9 +150,17 @@ async function put(store: IDBObjectStore, entry: SyncOutboxEntry): Promise<SyncO
 function joined(other: SyncOutboxEntry, entry: SyncOutboxEntry): SyncOutboxEntry {
   const [earlier, later] = other.createdAt <= entry.createdAt ? [other, entry] : [entry, other];
   const { lastError, retryCount } = entry;
+  const replaces = [...(earlier.replaces ?? []), ...(later.replaces ?? [])];
   // Whatever the user goes on to write in a new record that was refused may be what it lacked.
   const status = [other, entry].some(each => each.status === 'pending') ? 'pending' : entry.status;
-  return { ...earlier, ...join(earlier, later), lastError, retryCount, status };
+  return {
+    ...earlier,
+    ...join(earlier, later),
+    ...(replaces.length > 0 && { replaces }),
+    lastError,
+    retryCount,
+    status,
+  };
 }
 
 function belongTogether(one: SyncOutboxEntry, other: SyncOutboxEntry): boolean {
@@ -160,7 +177,7 @@ function join(
 ): Pick<RecordChange, 'operation' | 'payload' | 'base'> {
   const { operation, payload } = later;
   if (!payload) return { operation, payload, base: earlier.base ?? later.base };
-  const isWhole = isLog(later) && !later.base;
+  const isWhole = isWrittenWhole(later) && !later.base;
   if (isWhole) return { operation, payload, base: undefined };
   const isOntoEarlier = earlier.payload && later.base;
   return {

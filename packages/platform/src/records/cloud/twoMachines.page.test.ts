@@ -1,3 +1,4 @@
+import { pause } from '@zorvanta/engine-core';
 import type { IssueRecord, PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { answerPage, SERVICE_URL } from '../../../../../tests/stand/service/inPage.ts';
@@ -10,6 +11,7 @@ import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import type { ShownRecord } from './offlineEntityAdapter.ts';
 import { type OvertakenChange, onOvertakenChange } from './outgoingChange.ts';
 import { namedChanges } from './peoplesFields.ts';
+import { forgetFresh } from './sameMoment.ts';
 import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
 import {
   countSyncEntries,
@@ -60,6 +62,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   stopDrain();
+  forgetFresh({ entityPath: 'projects', entityId: 'p1' });
   await nothingIsSent();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
@@ -94,6 +97,22 @@ async function comeBack(): Promise<void> {
 const refused = async () =>
   (await listSyncEntries()).map(change => `${change.entityId}: ${namedChanges(change)}, ${change.lastError}`);
 const settled = () => expect.poll(() => countSyncEntries()).toBe(0);
+
+test('a batch that ends while its begin is still on the way in vain leaves the outbox moving', async () => {
+  const batch = { ...times, id: 'batch', projectId: 'p1', mode: 'sequential' } as const;
+  const slow = Promise.withResolvers<Response>();
+  stand.disturb = ({ method }) => (method === 'PUT' ? slow.promise : undefined);
+  await data.batchRuns!.upsert({ ...batch, status: 'running' });
+  await expect.poll(() => stand.requests.at(-1)).toContain('PUT');
+  const ending = data.batchRuns!.upsert({ ...batch, status: 'completed' }, { awaitCloud: true });
+  // Nobody waits for the answer any longer.
+  await data.batchRuns!.upsert({ ...batch, status: 'completed' });
+  stand.disturb = () => undefined;
+  slow.resolve(json({ error: 'Down for maintenance' }, 503));
+  await ending;
+  await settled();
+  expect(stand.records.all('batch-runs')).toMatchObject([{ status: 'completed' }]);
+});
 
 test('a run that the service does not have yet is the newest all the same', async () => {
   const run = (id: string, createdAt: number, status: TestPlanV2Run['status']): TestPlanV2Run => ({
@@ -291,14 +310,96 @@ test('changes that come before the service has answered keep each other', async 
   expect(textsOf(storedPlan())).toEqual(['Open the other shop', 'Put a lamp into the cart', 'Pay']);
 });
 
-test('what a machine that looked too early has taken back comes onto what it has written', async () => {
+test('what machines that looked too early take back returns as often as it takes, or its author is told', async () => {
   await data.testPlans.list({ projectId: 'p1' });
-  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Buy two lamps', labels: ['mine'] }));
+  await data.testPlans.change('plan', plan => ({
+    ...plan,
+    title: 'Mine',
+    labels: ['mine'],
+    authMode: 'under_test',
+  }));
   await settled();
+  const hers = { ...PLAN, title: 'Hers', labels: ['hers'] };
+  const both = { title: 'Hers', labels: expect.arrayContaining(['mine', 'hers']), authMode: 'under_test' };
+  for (const _machine of ['second', 'third']) {
+    annaPuts('test-plans', hers);
+    await expect.poll(storedPlan, { timeout: 10_000 }).toMatchObject(both);
+  }
+  expect(await refused()).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
+});
+
+test('a plan that is deleted while somebody writes in it comes back, unless they delete it themselves', async () => {
+  annaPuts('test-plans', { ...PLAN, id: 'own' });
+  await data.testPlans.list({ projectId: 'p1' });
+  const pay = (plan: TestPlanRecord) => ({ ...plan, steps: [...plan.steps, step('Pay')] });
+  await Promise.all(['plan', 'own'].map(id => data.testPlans.change(id, pay)));
+  await settled();
+  await Promise.all([annaDeletes('test-plans/plan'), data.testPlans.delete('own')]);
+  await pause(4500);
+  expect(stand.records.all('test-plans')).toMatchObject([{ id: 'plan', steps: pay(PLAN).steps }]);
+});
+
+test('what the user takes back themselves while the service is slow does not return', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['l1'] }));
+  await settled();
+  const slow = Promise.withResolvers<undefined>();
+  stand.disturb = ({ method }) => (method === 'PUT' ? slow.promise : undefined);
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: [] }));
+  await pause(4100);
+  slow.resolve(undefined);
+  await settled();
+  await pause(4500);
+  expect(storedPlan()?.labels).toEqual([]);
+});
+
+test('what another machine takes back does not go lost with the next change', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [...plan.steps, step('Pay')] }));
+  await settled();
+  annaPuts('test-plans', { ...PLAN, authMode: 'under_test' });
+  await data.testPlans.upsert({ ...storedPlan()!, labels: ['l1'] }, { awaitCloud: true });
+  annaPuts('test-plans', { ...PLAN, authMode: 'under_test' });
+  await expect.poll(() => textsOf(storedPlan())?.at(-1), { timeout: 5000 }).toBe('Pay');
+  expect(storedPlan()).toMatchObject({ labels: ['l1'], authMode: 'under_test' });
+});
+
+test('what was taken back before the service went away is told, also when its author goes on', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['mine'] }));
+  await settled();
+  annaPuts('test-plans', PLAN);
+  goAway();
+  await pause(4500);
+  await comeBack();
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+  await expect.poll(refused, { timeout: 6000 }).toEqual([expect.stringMatching(/^plan: labels,mine, /)]);
+  expect(storedPlan()).toMatchObject({ title: 'Mine' });
+});
+
+test('what others have changed on purpose stays as they have left it', async () => {
   annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
-  await expect
-    .poll(storedPlan)
-    .toMatchObject({ title: 'Buy two lamps', labels: expect.arrayContaining(['mine', 'hers']) });
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+  await settled();
+  annaPuts('test-plans', { ...storedPlan()!, labels: ['hers', 'second'] });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine, too' }));
+  await settled();
+  annaPuts('test-plans', { ...storedPlan()!, labels: ['hers'] });
+  await pause(4500);
+  await settled();
+  expect(storedPlan()).toMatchObject({ labels: ['hers'], title: 'Mine, too' });
+});
+
+test('a field that the service empties with null has not been changed by anybody else', async () => {
+  annaPuts('test-plans', { ...PLAN, teamAccess: false });
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', ({ teamAccess: _, ...rest }) => rest);
+  await settled();
+  annaPuts('test-plans', { ...PLAN, teamAccess: null });
+  await pause(4500);
+  await settled();
+  expect(stand.requests.filter(asked => asked.startsWith('PUT'))).toHaveLength(1);
 });
 
 test('of two titles the one that the service has stays, and the other waits for its author', async () => {

@@ -1,21 +1,23 @@
 // Records on their way into the web service, and what this machine remembers of them from then on.
 import type { ApiClient } from '../../bridge/webClient.ts';
 import { RecordStore } from '../recordStore.ts';
-import { CACHE_STORES, CloudCacheDatabase, type EntityPath } from './cloudCache.ts';
-import { refusalOf, sendEntityRequest } from './entityRequests.ts';
+import { sendByHost } from './accountChange.ts';
+import { CACHE_STORES, CloudCacheDatabase, copyOf, type EntityPath } from './cloudCache.ts';
+import { refusalOf, sendEntityRequest, userOf } from './entityRequests.ts';
 import type { Entity, StoredFields } from './recordChange.ts';
+import { forgetFresh } from './sameMoment.ts';
 import { listSyncEntries, removeSyncEntry } from './syncQueue.ts';
-
-export const userOf = (apiClient: ApiClient): string | null => apiClient.userId?.() ?? null;
 
 /** Fails when the service does not take it. */
 export async function storeRecord(apiClient: ApiClient, entity: Entity, record: StoredFields): Promise<void> {
   const { entityPath, entityId } = entity;
   const path = `/${encodeURIComponent(entityId)}`;
-  const response = await sendEntityRequest(apiClient, entityPath, 'PUT', path, record);
+  const response =
+    (entityPath === 'credentials' && (await sendByHost(record))) ||
+    (await sendEntityRequest(apiClient, entityPath, 'PUT', path, record));
   if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
   await cacheOf(entityPath)
-    .upsert(record)
+    .upsert(copyOf(entityPath, record))
     .catch(() => {});
 }
 
@@ -29,6 +31,7 @@ export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promis
     `/${encodeURIComponent(entityId)}`,
   );
   if (!response.ok && response.status !== 404) throw await refusalOf(response, `HTTP ${response.status}`);
+  forgetFresh(entity);
   await cacheOf(entityPath)
     .delete(entityId)
     .catch(() => {});

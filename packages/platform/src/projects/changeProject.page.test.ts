@@ -1,0 +1,39 @@
+import type { ProjectRecord } from '@zorvanta/shared-types';
+import { afterEach, expect, test, vi } from 'vitest';
+import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { StandService } from '../../../../tests/stand/service/service.ts';
+import { createApiClient } from '../bridge/webClient.ts';
+import { shownRecord } from '../lifeCycle/shownRecords.ts';
+import { countSyncEntries, createEntityRepositories } from '../records/index.ts';
+import { createPlatform } from '../services/PlatformProvider.ts';
+import { setPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { changeProject } from './changeProject.ts';
+import { loadProjectsAction } from './projects.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('one setting after the other leaves alone what another machine has changed meanwhile', async () => {
+  const stand = new StandService();
+  const ben = stand.accounts.named('Ben');
+  const { accessToken } = stand.accounts.issue(ben);
+  answerPage(stand);
+  const client = createApiClient(SERVICE_URL, {
+    userId: () => 'u-ben',
+    getToken: async () => accessToken,
+    replaceToken: async () => null,
+  });
+  setPlatform(createPlatform(createEntityRepositories(client, () => {}, shownRecord)).service);
+  const project: ProjectRecord = { id: 'p1', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  stand.records.put(ben, 'projects', project);
+  await appStore.set(loadProjectsAction);
+  const defaultUrl = 'https://new.shop.test';
+  stand.records.put(ben, 'projects', { ...project, defaultUrl });
+
+  for (const name of ['Lamps', 'Bulbs']) {
+    await changeProject('p1', () => ({ name }));
+    await expect.poll(() => countSyncEntries('u-ben')).toBe(0);
+    expect(stand.records.all('projects')).toMatchObject([{ name, defaultUrl }]);
+  }
+  stand.demandRightUse();
+});

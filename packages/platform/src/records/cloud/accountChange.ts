@@ -1,0 +1,40 @@
+// A test account on its way to the web service. The outbox lies on the disk and never holds its secret: that waits with the host.
+import { getDesktopApi } from '../../bridge/desktopApi.ts';
+import { OUT_OF_REACH } from '../../bridge/readInTime.ts';
+import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
+import { readEntity } from './entityRequests.ts';
+import type { OutgoingChange, RecordChange, StoredFields } from './recordChange.ts';
+
+export async function accountToSend(
+  apiClient: ApiClient,
+  { entityPath, entityId, replaces = [] }: RecordChange,
+  account: StoredFields,
+): Promise<OutgoingChange> {
+  const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
+  // The answer to an earlier attempt got lost.
+  if (newest?.updatedAt === account.updatedAt) return {};
+  if (newest && !replaces.includes(newest.updatedAt)) {
+    const reason = 'It has been changed on another machine since.';
+    return { left: { payload: account, replaces: [newest.updatedAt], reason } };
+  }
+  return { record: account };
+}
+
+/** By the host, which puts the secret in. Nothing in a browser, where the page has it. */
+export async function sendByHost(account: StoredFields): Promise<Response | undefined> {
+  const host = getDesktopApi()?.secrets;
+  if (!host) return undefined;
+  const { id, projectId, name } = account;
+  const sending = host.sendProjectCredential({
+    ...account,
+    id,
+    projectId: String(projectId),
+    name: String(name),
+  });
+  const { status, body } = await sending.catch((cause: unknown) => {
+    throw new Error(OUT_OF_REACH, { cause });
+  });
+  // The service has just answered this page, so the sign-in has not ended: the host does not have its newest token yet.
+  if (isAuthExpiredStatus(status)) throw new Error(OUT_OF_REACH);
+  return new Response(body || null, { status });
+}
