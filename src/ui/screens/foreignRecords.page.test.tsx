@@ -1,4 +1,5 @@
-import { appStore, createPlatform, setPlatform, testPlansAtom } from '@zorvanta/platform';
+import { appStore, createPlatform, setPlatform, setWebClient, testPlansAtom } from '@zorvanta/platform';
+import { isRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeAll, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { cleanup } from 'vitest-browser-react';
@@ -6,19 +7,14 @@ import { deleteCloudCache } from '../../../packages/platform/src/records/cloud/c
 import { createEntityRepositories } from '../../../packages/platform/src/records/cloud/cloudEntityRepositories.ts';
 import { FakeWebService, json } from '../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import { routePaths } from '../routePaths.ts';
+import { SOUND_RECORDS } from './soundRecords.fixture.ts';
 import { openWindow, projectId, startStage } from './stage.fixture.tsx';
 
 beforeAll(startStage);
-afterEach(deleteCloudCache);
-
-/** Every field that any kind of record has. */
-const FIELDS =
-  `name defaultUrl targetType mobileConfig extensionPath orgShared title steps authMode config labels sortIndices
-  teamAccess status stepResults batchSeq summary errorMessage terminationReason videoUrl messages ranBy description severity
-  category confidence reproSteps hasScreenshot screenshotUrl url detectedAt evidence resolvedAt dismissedAt color text source
-  login data goal lane coverage proposals timestamp createdAt updatedAt endedAt origin mode planCount`.split(
-    /\s+/,
-  );
+afterEach(async () => {
+  setWebClient(undefined);
+  await deleteCloudCache();
+});
 
 const SCREENS: readonly ((projectId: string) => string)[] = [
   () => '/',
@@ -36,26 +32,44 @@ const SCREENS: readonly ((projectId: string) => string)[] = [
   id => routePaths.batchRun(id, 'batch'),
 ];
 
-test.each([
+/** Whoever asks for a record finds it by these, whatever else is wrong with it. */
+const KEPT = new Set(['id', 'projectId', 'testPlanId', 'sessionId']);
+
+const inEachField = (record: object, value: unknown) =>
+  Object.fromEntries(Object.entries(record).map(([name, own]) => [name, KEPT.has(name) ? own : value]));
+
+/** What holds others stays, and only what stands in it is replaced. */
+function atEachEnd(part: unknown, value: unknown): unknown {
+  if (Array.isArray(part)) return part.map(item => atEachEnd(item, value));
+  if (!isRecord(part)) return value;
+  return Object.fromEntries(
+    Object.entries(part).map(([name, own]) => [name, KEPT.has(name) ? own : atEachEnd(own, value)]),
+  );
+}
+
+const VALUES: [string, unknown][] = [
   ['nothing', null],
   ['a number', 7],
   ['a word of a newer version', 'hibernating'],
   ['a list', [null, 7, 'x', {}]],
-])('records with %s in every field shut no screen', async (_, value) => {
-  const record = (id: string) => ({
-    ...Object.fromEntries(FIELDS.map(field => [field, value])),
-    ...{ id, projectId, testPlanId: 'plan', sessionId: 'chat' },
-  });
+  ['a record', { a: { b: 1 } }],
+];
+
+test.each([
+  ...VALUES.map(([what, value]) => [what, 'in each field', inEachField, value] as const),
+  ...VALUES.map(([what, value]) => [what, 'at each end', atEachEnd, value] as const),
+])('records with %s %s shut no screen', async (_what, _where, damage, value) => {
   const service = new FakeWebService();
   service.answer = ({ path }) => {
-    const [, kind = '', id] = /entities\/([\w-]+)(?:\/([^?]+))?/.exec(path) ?? [];
-    const own = { 'test-plans': 'plan', projects: projectId }[kind] ?? kind;
-    return json(
-      id
-        ? { entity: record(id), batchRun: record(id), runs: [record('run')] }
-        : { items: [record(own), null] },
-    );
+    const [, kind = '', id] = /([\w-]+)(?:\/([^/?]+))?$/.exec(path.replace(/\?.*|.*\/entities\//g, '')) ?? [];
+    const recordOf = (name: string) => damage(SOUND_RECORDS[name] ?? {}, value);
+    if (id && kind in SOUND_RECORDS) {
+      return json({ entity: recordOf(kind), batchRun: recordOf(kind), runs: [recordOf('test-plan-runs')] });
+    }
+    const items = [recordOf(id ?? kind), null];
+    return json({ items, files: items });
   };
+  setWebClient(service);
   setPlatform(createPlatform(createEntityRepositories(service, () => {})).service);
   const shut: string[] = [];
   for (const pathOf of SCREENS) {

@@ -1,4 +1,4 @@
-import { appStore, hostFailureText, saveCredentialAction } from '@zorvanta/platform';
+import { appStore, type CredentialEntry, hostFailureText, saveCredentialAction } from '@zorvanta/platform';
 import { type ChangeEvent, type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Input } from '../../kit/Input.tsx';
@@ -40,8 +40,9 @@ export function CredentialModal({
     if (!projectId) return setError('Project id missing — cannot save credential.');
     setSaving(true);
     setError('');
+    let stored: CredentialEntry;
     try {
-      await appStore.set(saveCredentialAction, {
+      stored = await appStore.set(saveCredentialAction, {
         projectId,
         name,
         secret: password,
@@ -53,7 +54,7 @@ export function CredentialModal({
     }
     onClose();
     try {
-      await onSaved?.({ name, secret: password });
+      await onSaved?.({ name: stored.name, secret: password });
     } catch (cause) {
       console.error('[CredentialModal] onSaved failed:', cause);
     }

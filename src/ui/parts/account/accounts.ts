@@ -25,9 +25,9 @@ const noteOf = (name: string) => `Stored credential available: ${name}`;
 const isShared = (projectId: string) => isProjectSharedWithUser(appStore.get(projectByIdAtom)(projectId));
 
 export async function saveAccount(projectId: string, account: Account): Promise<void> {
-  await appStore.set(saveCredentialAction, { projectId, ...account });
+  const { name } = await appStore.set(saveCredentialAction, { projectId, ...account });
   if (isShared(projectId)) return;
-  appStore.set(addMemoryAction, { projectId, text: noteOf(account.name), source: 'system' }).catch(() => {});
+  appStore.set(addMemoryAction, { projectId, text: noteOf(name), source: 'system' }).catch(() => {});
 }
 
 export async function deleteAccount({ id, projectId, name }: CredentialEntry): Promise<void> {

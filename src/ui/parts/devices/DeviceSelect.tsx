@@ -16,7 +16,9 @@ interface DeviceSelectProps<Device> {
   onChange: (device: Device) => void;
 }
 
-/** Devices come and go, so the host lists them anew whenever the user asks. */
+const LOOK_EVERY_MS = 5000;
+
+/** Devices come and go: whoever plugs one in, or unlocks it, finds it here a moment later. */
 export function DeviceSelect<Device>({
   label,
   placeholder,
@@ -29,8 +31,7 @@ export function DeviceSelect<Device>({
   const [devices, setDevices] = useState<readonly Device[]>([]);
   const [isScanning, setScanning] = useState(true);
 
-  const scan = async () => {
-    setScanning(true);
+  const look = async () => {
     const found = await list().catch(error => {
       console.warn(`[devices] Failed to list "${label}":`, error);
       return [];
@@ -38,9 +39,26 @@ export function DeviceSelect<Device>({
     setDevices(found);
     setScanning(false);
   };
-  const scanFirst = useEffectEvent(scan);
-  useEffect(() => void scanFirst(), []);
+  const lookAgain = useEffectEvent(look);
+  useEffect(() => {
+    void lookAgain();
+    const timer = setInterval(() => !document.hidden && void lookAgain(), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, []);
+  const scan = () => {
+    setScanning(true);
+    return look();
+  };
 
+  const options = devices.map(optionOf);
+  // Otherwise it would look as if none had been chosen.
+  if (value && !options.some(option => option.value === value)) {
+    options.push({ value, label: `${value} (not there now)` });
+  }
+  const choose = (chosen: string) => {
+    const device = devices.find(each => optionOf(each).value === chosen);
+    if (device) onChange(device);
+  };
   return (
     <Field label={label}>
       {({ id }) => (
@@ -49,10 +67,10 @@ export function DeviceSelect<Device>({
             <Select
               id={id}
               className={styles.wide}
-              options={devices.map(optionOf)}
+              options={options}
               value={value}
               placeholder={placeholder}
-              onChange={chosen => onChange(devices.find(device => optionOf(device).value === chosen)!)}
+              onChange={choose}
             />
           ) : (
             <p id={id} role="status" className={styles.wide}>

@@ -52,7 +52,7 @@ const NO_DEVICE: MobileConfig = {};
 
 function Picture({ projectId, config, isAgentLive }: LiveDevicePreviewProps & { config: MobileConfig }) {
   const reconnect = useDevicePreview({ projectId, config, isAgentLive });
-  const { status, device } = useAtomValue(devicePreviewAtom);
+  const { status, device, trouble } = useAtomValue(devicePreviewAtom);
   const frame = useAtomValue(devicePreviewFrameAtom);
   if (!canBePreviewed(config)) {
     const reason = config.deviceUdid
@@ -63,7 +63,7 @@ function Picture({ projectId, config, isAgentLive }: LiveDevicePreviewProps & { 
   if (status === 'error') {
     return (
       <div role="status" className={styles.message}>
-        <p>Failed to connect to device</p>
+        <p>{trouble ?? 'Failed to connect to device'}</p>
         <Button size="sm" onClick={reconnect}>
           Retry
         </Button>

@@ -1,7 +1,7 @@
 import { getDesktopApi, hostFailureText } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { IosSimulator } from '@zorvanta/shared/records';
-import type { MobileConfig } from '@zorvanta/shared-types';
+import { isReinstalled, type MobileConfig } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
@@ -89,8 +89,8 @@ function Target(props: TargetProps) {
       <AppIdentifier {...props} />
       {config.deviceMode !== 'device' && (
         <Checkbox
-          label="Reinstall app before each test run"
-          checked={config.shouldReinstallApp !== false}
+          label="Reinstall app before each test run, which deletes all that it has stored"
+          checked={isReinstalled(config)}
           onChange={shouldReinstallApp => onChange({ shouldReinstallApp })}
         />
       )}
@@ -106,8 +106,11 @@ function DeviceChoice({ config, onChange, device }: TargetProps) {
           label="Connected device"
           placeholder="Select a device..."
           emptyMessage="No connected devices found. Connect a device via USB with USB debugging enabled, then click Refresh."
-          list={async () => (await device.listDevices()).filter(({ status }) => status === 'device')}
-          optionOf={({ id, displayName }) => ({ value: id, label: `${displayName} (${id})` })}
+          list={device.listDevices}
+          optionOf={({ id, displayName, status }) => {
+            const details = [displayName === id ? [] : id, WAITING[status] ?? []].flat();
+            return { value: id, label: displayName + (details.length > 0 ? ` (${details.join(', ')})` : '') };
+          }}
           value={config.deviceId}
           onChange={({ id }) => onChange({ deviceId: id })}
         />
@@ -159,6 +162,13 @@ function DeviceChoice({ config, onChange, device }: TargetProps) {
       );
   }
 }
+
+/** By the status of a phone that cannot be used yet. */
+const WAITING: Record<string, string> = {
+  unauthorized: 'allow debugging on its screen',
+  offline: 'unlock it or plug it in again',
+  'no permissions': 'this computer may not use it',
+};
 
 const isBooted = ({ state }: IosSimulator) => state === 'Booted';
 const simulatorOf = ({ udid, name }: IosSimulator) => ({ simulatorUdid: udid, simulatorName: name });

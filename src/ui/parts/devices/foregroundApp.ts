@@ -1,3 +1,5 @@
+import { phoneTroubleIn } from '@zorvanta/engine-core';
+import { hostFailureText } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { MobileConfig } from '@zorvanta/shared-types';
 
@@ -10,6 +12,8 @@ export async function detectForegroundApp(device: DeviceApi, config: MobileConfi
     const app = await detect();
     if (app) return app;
   } catch (error) {
+    const trouble = phoneTroubleIn(hostFailureText(error));
+    if (trouble) throw new Error(trouble);
     console.warn('[devices] Failed to detect the foreground app:', error);
   }
   const where = config.deviceMode === 'simulator' ? 'simulator' : 'device';

@@ -5,7 +5,6 @@ import type { MobileConfig } from '@zorvanta/shared-types';
 export const NEW_MOBILE_CONFIG: MobileConfig = {
   platform: 'android',
   deviceMode: 'avd',
-  shouldReinstallApp: true,
   appLoadWaitSeconds: 5,
 };
 

@@ -1,6 +1,7 @@
 import {
   appStore,
   changeTestPlanAction,
+  getWebClient,
   hostFailureText,
   noteWrittenSteps,
   postPlanEdited,
@@ -27,7 +28,10 @@ export async function changePlan(
     return wanted ? { ...stored, ...wanted } : stored;
   };
   const changed = await appStore.set(changeTestPlanAction, { testPlanId, edit });
-  if (!changed) throw new Error('This test plan has been deleted.');
+  if (!changed) {
+    const others = getWebClient() ? ', or is not shared with you any more' : '';
+    throw new Error(`This test plan has been deleted${others}.`);
+  }
   if (!isChanged) return;
   await noteWrittenSteps(changed.projectId, before, changed.steps);
   postPlanEdited(changed);

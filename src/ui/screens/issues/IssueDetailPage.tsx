@@ -1,4 +1,4 @@
-import { getPlatform, trackEvent, useIssueImage } from '@zorvanta/platform';
+import { appStore, readIssueAction, trackEvent, useIssueImage } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { Bug, Check, Copy, EllipsisVertical, RotateCcw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -38,20 +38,18 @@ export function IssueDetailPage() {
   useEffect(() => {
     let isWanted = true;
     setIssue(undefined);
-    getPlatform()
-      .data.issues.get(issueId)
-      .then(
-        found => {
-          if (!isWanted) return;
-          const issue = found?.projectId === projectId ? found : null;
-          setIssue(issue);
-          if (issue) reportView(issue);
-        },
-        (error: unknown) => {
-          console.error('[IssueDetailPage] Failed to load issue:', error);
-          if (isWanted) setIssue('failed');
-        },
-      );
+    appStore.set(readIssueAction, issueId).then(
+      found => {
+        if (!isWanted) return;
+        const issue = found?.projectId === projectId ? found : null;
+        setIssue(issue);
+        if (issue) reportView(issue);
+      },
+      (error: unknown) => {
+        console.error('[IssueDetailPage] Failed to load issue:', error);
+        if (isWanted) setIssue('failed');
+      },
+    );
     return () => {
       isWanted = false;
     };
@@ -109,6 +107,7 @@ function IssueView({ issue }: { issue: IssueRecord }) {
           <>
             <IssueCategoryChip category={category} /> · Detected {TIME.format(detectedAt)}
             {issue.status === 'resolved' && ' · Resolved'}
+            {issue.status === 'dismissed' && ' · Dismissed'}
           </>
         }
       >

@@ -1,4 +1,4 @@
-import { appStore, showToast, updateIssueStatus } from '@zorvanta/platform';
+import { appStore, hostFailureText, showToast, updateIssueStatus } from '@zorvanta/platform';
 import type { IssueRecord } from '@zorvanta/shared-types';
 
 /** Tells whether it is done; if not, the user has been told. */
@@ -9,9 +9,9 @@ export async function decideIssue(
   try {
     if (await appStore.set(updateIssueStatus, { issueId: id, status })) return true;
     showToast(appStore, `"${title}" has been deleted meanwhile.`, { kind: 'error' });
-  } catch {
+  } catch (error) {
     const deed = status === 'resolved' ? 'resolve' : 're-open';
-    showToast(appStore, `Couldn't ${deed} "${title}". Please try again.`, { kind: 'error' });
+    showToast(appStore, `Couldn't ${deed} "${title}". ${hostFailureText(error)}`, { kind: 'error' });
   }
   return false;
 }

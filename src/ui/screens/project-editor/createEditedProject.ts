@@ -4,6 +4,7 @@ import {
   appStore,
   createWhole,
   getDesktopApi,
+  namingAccounts,
   projectsAtom,
   saveAgentSettings,
 } from '@zorvanta/platform';
@@ -60,7 +61,9 @@ export async function createEditedProject(draft: ProjectDraft): Promise<ProjectR
     const accounts = [...draft.accounts, ...(isComplete(draft.account) ? [draft.account] : [])];
     for (const account of accounts) await saveAccount(project.id, account);
     const text = draft.knowledge.trim();
-    if (text) await appStore.set(addMemoryAction, { projectId: project.id, text });
+    if (!text) return;
+    const note = await namingAccounts(project.id, text, true);
+    await appStore.set(addMemoryAction, { projectId: project.id, text: note });
   });
   return project;
 }

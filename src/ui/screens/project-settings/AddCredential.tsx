@@ -1,3 +1,4 @@
+import { nameForLogin } from '@zorvanta/engine-core';
 import { type CredentialEntry, type CredentialPool, putPoolCredential } from '@zorvanta/platform';
 import { type ChangeEvent, useId, useState } from 'react';
 import { Field, Input } from '../../kit/Input.tsx';
@@ -32,7 +33,8 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
   const { secret } = typed;
   const [login, role] = [typed.login.trim(), typed.role.trim()];
   const isTeam = scope === 'team';
-  const name = role || login;
+  // An account without a role goes by its login, unless another one is called so.
+  const name = role || nameForLogin(login, credentials);
   const isKnown = !isTeam && credentials.some(credential => credential.name === name);
   const roles = [...pool.items, ...credentials.filter(credential => credential.login)].map(
     known => known.name,
@@ -46,7 +48,7 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
       await onPoolChange();
       return `Added to "${role}"`;
     }
-    await saveAccount(projectId, { name, secret, ...(role && { login }) });
+    await saveAccount(projectId, { name: role || login, secret, ...(role && { login }) });
     empty();
     return isKnown ? `"${name}" has its new credentials` : `"${name}" saved`;
   };
@@ -107,7 +109,8 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
           </datalist>
         </div>
         <p className={styles.hint}>
-          {isKnown && `"${name}" is stored already. Saving gives it this login and password.`}
+          {isKnown &&
+            `"${name}" is stored already. Saving gives it this ${role ? 'login and password' : 'password'}.`}
           {!isKnown && (isTeam ? TEAM_HINT : OWN_HINT)}
         </p>
       </SaveForm>

@@ -195,8 +195,9 @@ function FileRow({ projectId, file, plans, onChange }: FileRowProps) {
   const replace = async ([content]: File[]) => {
     if (!content) return;
     const work = async () => {
-      await replaceProjectFile(projectId, id, { mimeType: uploadMimeType(content), blob: content });
-      await onChange();
+      const change = { mimeType: uploadMimeType(content), blob: content };
+      // The list may be what was wrong.
+      await replaceProjectFile(projectId, id, change).finally(onChange);
     };
     await showOutcome(work, `Replaced ${name}`, 'Replace failed');
   };

@@ -4,6 +4,7 @@ import {
   deleteMemoryAction,
   loadMemoryAction,
   memoryAtom,
+  namingAccounts,
   updateMemoryAction,
 } from '@zorvanta/platform';
 import type { MemoryCategory, ProjectMemoryItem } from '@zorvanta/shared-types';
@@ -110,7 +111,8 @@ function MemoryEditor({ item, onClose }: { item: ProjectMemoryItem; onClose: () 
     if (!hasFormDraft(formOf(item))) onClose();
   };
   const save = async () => {
-    await appStore.set(updateMemoryAction, { item, text: text.trim(), category: specific(category) ?? null });
+    const note = await namingAccounts(item.projectId, text.trim(), true);
+    await appStore.set(updateMemoryAction, { item, text: note, category: specific(category) ?? null });
     close();
     return '';
   };
@@ -138,7 +140,8 @@ function AddMemory({ projectId }: { projectId: string }) {
     ...kept,
   }));
   const add = async () => {
-    await appStore.set(addMemoryAction, { projectId, text: text.trim(), category: specific(category) });
+    const note = await namingAccounts(projectId, text.trim(), true);
+    await appStore.set(addMemoryAction, { projectId, text: note, category: specific(category) });
     empty();
     return 'Added. Agents know it from their next turn on.';
   };

@@ -1,4 +1,5 @@
 import {
+  addMemoryAction,
   appStore,
   changeProject,
   chatRepo,
@@ -11,6 +12,7 @@ import {
   openPlanChat,
   projectByIdAtom,
   projectFilesAtom,
+  saveCredentialAction,
   setWebClient,
   upsertProjectAction,
 } from '@zorvanta/platform';
@@ -313,6 +315,35 @@ test('a team account goes to the service alone, and a failure is told where it w
     Array(2).fill({ name: 'admin', login: 'ben', secret: ' secret ' }),
   );
   expect(await getPlatform().data.credentials.list({ projectId: 'p1' })).toEqual([]);
+});
+
+test('a note names the account that it spells out, as all agents read it', async () => {
+  // A section that has something is open.
+  await appStore.set(addMemoryAction, { projectId, text: 'The cart empties at midnight' });
+  await show();
+  await userEvent.fill(main.getByLabelText('New memory item'), 'Sign in as noah with password kettle');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  const named = 'Sign in as noah with password [project credential "noah"]';
+  await expect.element(main.getByText(named)).toBeVisible();
+  expect((await getPlatform().data.credentials.list({ projectId })).map(({ name }) => name)).toContain(
+    'noah',
+  );
+});
+
+test('a login that is the role of somebody else gets an account of its own, and the page says so', async () => {
+  await appStore.set(saveCredentialAction, { projectId, name: 'chief', login: 'ada', secret: 'old' });
+  appStore.set(formDraftsAtom, {});
+  await show();
+  const type = (field: string, text: string) => userEvent.fill(main.getByLabelText(field), text);
+  await type('Login', 'ada');
+  await expect
+    .element(main.getByText('"chief" is stored already. Saving gives it this password.'))
+    .toBeVisible();
+  await type('Login', 'chief');
+  await expect.element(main.getByText(/is stored already/)).not.toBeInTheDocument();
+  await type('Password', 'new');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(main.getByText('"chief (2)" saved')).toBeVisible();
 });
 
 test('a new service key is shown once, with a command, and can be revoked', async () => {

@@ -1,12 +1,11 @@
 import {
-  askWebService,
   canReadRecordsAtom,
   getPlatform,
   getWebClient,
   hostFailureText,
+  readBatch,
   withReasonsOfBlocks,
 } from '@zorvanta/platform';
-import type { BatchRunRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { Navigate, useParams } from 'react-router';
@@ -17,7 +16,7 @@ import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { RefreshFailure } from '../../parts/run/RefreshFailure.tsx';
 import { routePaths } from '../../routePaths.ts';
 import { BatchRunView } from './BatchRunView.tsx';
-import type { BatchLabel, BatchPlan, BatchRun } from './batchModel.ts';
+import type { BatchRun } from './batchModel.ts';
 
 /** A batch that a web service knows. Those of this machine have no record of their own. */
 export function BatchRunPage() {
@@ -88,31 +87,23 @@ function LoadedBatch({ projectId, batchId }: { projectId: string; batchId: strin
   );
 }
 
-interface BatchAnswer {
-  batchRun: BatchRunRecord;
-  runs?: TestPlanV2Run[];
-  plans?: (Omit<BatchPlan, 'labelIds'> & Partial<BatchPlan>)[];
-  labels?: BatchLabel[];
-  hiddenRunCount?: number;
-}
-
 async function loadBatch(projectId: string, batchId: string): Promise<BatchRun> {
   const { testPlans, labels } = getPlatform().data;
-  const path = `/api/sync/entities/batch-runs/${encodeURIComponent(batchId)}`;
   const [answer, ownPlans, ownLabels] = await Promise.all([
-    askWebService<BatchAnswer>(path),
+    readBatch(batchId),
     testPlans.list({ projectId }),
     labels.list({ projectId }),
   ]);
+  if (!answer.batchRun) throw new Error('The web service does not know this batch.');
   const hasAllPlans = answer.plans !== undefined;
   return {
     batch: answer.batchRun,
-    runs: await withReasonsOfBlocks(answer.runs ?? []),
+    runs: await withReasonsOfBlocks(answer.runs),
     plans: hasAllPlans
       ? answer.plans!.map(({ id, title, labelIds = [] }) => ({ id, title, labelIds }))
       : ownPlans.map(({ id, title, labels: labelIds = [] }) => ({ id, title, labelIds })),
-    labels: hasAllPlans ? (answer.labels ?? []) : ownLabels,
-    hiddenRunCount: answer.hiddenRunCount ?? 0,
+    labels: hasAllPlans ? answer.labels : ownLabels,
+    hiddenRunCount: answer.hiddenRunCount,
     hasAllPlans,
   };
 }

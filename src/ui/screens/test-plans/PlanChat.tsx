@@ -1,4 +1,10 @@
-import { type ChatActivity, type ChatDraft, chatActivityOf, sendPlanMessage } from '@zorvanta/platform';
+import {
+  type ChatActivity,
+  type ChatDraft,
+  chatActivityOf,
+  sendPlanMessage,
+  turnsUnderWayAtom,
+} from '@zorvanta/platform';
 import type { ChatMessage, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo, useState } from 'react';
@@ -30,6 +36,7 @@ export function PlanChat(props: PlanChatProps) {
   // Whoever runs it elsewhere talks to another agent.
   const isRunning = shown.isRunning && !shown.isElsewhere;
   const isBusy = isRunning || stored.isRunning;
+  const isInTurn = useAtomValue(turnsUnderWayAtom)[sessionId] !== undefined;
   const activity = useMemo<ChatActivity>(() => ({ ...stored, isRunning: isBusy }), [stored, isBusy]);
   const [withSent, send] = useSentMessage(plan, messages);
   const readAgain = useAtomValue(unreadChatsAtom)[sessionId];
@@ -57,7 +64,7 @@ export function PlanChat(props: PlanChatProps) {
         )}
       </div>
       <div className={styles.composer}>
-        {isBusy && <AgentWorkingIndicator />}
+        {(isBusy || isInTurn) && <AgentWorkingIndicator />}
         <PlanComposer
           plan={plan}
           isBusy={isBusy}

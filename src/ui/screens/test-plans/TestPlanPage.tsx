@@ -72,7 +72,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
   const { id, projectId, title, steps, chatSessionId = '' } = plan;
   const shown = usePlanRun(id);
   const { run, isRunning } = shown;
-  const messages = usePlanMessages(chatSessionId || undefined, run);
+  const messages = usePlanMessages(plan, run);
   const known = messages ?? NO_MESSAGES;
   useExportFromConsole({ sessionId: chatSessionId, messages: known, projectId, testPlan: plan });
   useEffect(() => {

@@ -4,6 +4,7 @@ import {
   createPlatform,
   setPlatform,
   testPlansAtom,
+  toastsAtom,
 } from '@zorvanta/platform';
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { beforeAll, expect, test } from 'vitest';
@@ -58,4 +59,5 @@ test('a change that the service refuses is taken back at its plan, where it can 
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect.poll(() => stored.title).toBe('Buy three lamps');
   await expect.element(page.getByRole('button', { name: 'Send again' })).not.toBeInTheDocument();
+  expect(appStore.get(toastsAtom)).toEqual([]);
 });

@@ -2,11 +2,14 @@ import {
   appStore,
   chatNotes,
   chatRepo,
+  followOtherWindows,
   isRunHeld,
   liveMessagesOf,
+  plansOfOtherWindowsAtom,
   showLiveMessage,
+  turnsUnderWayAtom,
 } from '@zorvanta/platform';
-import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { ChatMessage, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { joinMessages, recordedMessages } from '../../parts/run/runMessages.ts';
@@ -18,19 +21,23 @@ export const unreadChatsAtom = atom<Readonly<Record<string, (() => void) | undef
 
 /** All that the chat of a plan holds. Nothing while it loads. */
 export function usePlanMessages(
-  sessionId: string | undefined,
+  { id: testPlanId, chatSessionId: sessionId }: Pick<TestPlanRecord, 'id' | 'chatSessionId'>,
   run: TestPlanV2Run | null,
 ): readonly ChatMessage[] | undefined {
   const live = useAtomValue(liveMessagesOf(sessionId ?? ''));
   // What another window's agent says is only stored.
-  const stored = useStoredMessages(sessionId, run && !isRunHeld(run.id) ? run.updatedAt : 0);
+  const stored = useStoredMessages(testPlanId, sessionId, run && !isRunHeld(run.id) ? run.updatedAt : 0);
   // Of a run elsewhere there is no chat here, only the copy that its record brings along.
   const isOwn = run?.sessionId === sessionId || stored?.length === 0;
   const recorded = useMemo(() => (run && isOwn ? recordedMessages(run) : NONE), [run, isOwn]);
   return useMemo(() => stored && joinMessages(recorded, stored, live), [recorded, stored, live]);
 }
 
-function useStoredMessages(sessionId: string | undefined, asOf: number): readonly ChatMessage[] | undefined {
+function useStoredMessages(
+  testPlanId: string,
+  sessionId: string | undefined,
+  asOf: number,
+): readonly ChatMessage[] | undefined {
   const [loaded, setLoaded] = useState<{ sessionId: string; messages: readonly ChatMessage[] }>();
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew.
@@ -59,6 +66,22 @@ function useStoredMessages(sessionId: string | undefined, asOf: number): readonl
       stopHearing();
     };
   }, [sessionId, attempt, asOf]);
+  useEffect(() => {
+    if (!sessionId) return;
+    const closing = new AbortController();
+    const show = (newest: ChatMessage[]) =>
+      setLoaded(shown =>
+        shown?.sessionId === sessionId
+          ? { sessionId, messages: joinMessages(shown.messages, newest) }
+          : shown,
+      );
+    // Its agent answers there, or runs the plan.
+    const isUnderWay = atom(
+      get => get(turnsUnderWayAtom)[sessionId] !== undefined || get(plansOfOtherWindowsAtom).has(testPlanId),
+    );
+    followOtherWindows(sessionId, closing.signal, show, isUnderWay);
+    return () => closing.abort();
+  }, [testPlanId, sessionId]);
   if (!sessionId) return NONE;
   return loaded?.sessionId === sessionId ? loaded.messages : undefined;
 }
