@@ -132,6 +132,11 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
     return this.held.get(sessionId)?.credentials ?? [];
   }
 
+  openVisitor({ id: sessionId, config, settings }: BrowserSession): Promise<BrowserContext> {
+    const unseen = { ...settings, headless: true, extensionPath: undefined };
+    return this.openContext({ sessionId, projectId: config.projectId, settings: unseen });
+  }
+
   async checkAuthState(sessionId: string, check: AuthCheck): Promise<boolean> {
     return isSignedIn(this.browserOf(sessionId, `No session ${sessionId}`), check);
   }

@@ -6,7 +6,7 @@ import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
-import { beginMove, keepInside } from './navigation/keepInside.ts';
+import { keepInside } from './navigation/keepInside.ts';
 import { closeRefusedFiles } from './navigation/localFiles.ts';
 import type { HeldSession } from './sessions/heldSession.ts';
 import { closeWhenIdle } from './sessions/idle.ts';
@@ -95,7 +95,7 @@ async function act(
   const call: ActionCall = { session, action, args };
   session.signal = signal;
   if (args.goesOn !== true) session.view.outlines.beginAnswer();
-  await beginMove(session, request);
+  session.view.outlines.noteWritten(args.text ?? args.value ?? args.label);
   session.tabs.dialogAnswer = typeof args.dialogAnswer === 'string' ? args.dialogAnswer : undefined;
   try {
     // The ring tells where the latest click went, and is in the way of whatever is done next.

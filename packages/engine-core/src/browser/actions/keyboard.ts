@@ -1,11 +1,10 @@
 import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { watchForEffect } from '../activity/settle.ts';
-import { findFocusedField, openedByKey } from '../fields/focusedField.ts';
+import { findFocusedField } from '../fields/focusedField.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import type { Journey } from '../navigation/arrival.ts';
 import { arriveFilled } from '../navigation/filling.ts';
-import { noteWay } from '../navigation/keepInside.ts';
 import { describeArrival } from '../navigation/openPage.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -13,7 +12,6 @@ import type { ActionHandlers } from './action.ts';
 import { ALSO_ON_NUMBER_PAD, keysToPress, MODIFIERS, MOVES } from './keyNames.ts';
 import { navigatingActions } from './navigating.ts';
 
-const PRESSES = ['Enter', 'Space'];
 const KEY_LIMIT_MS = 10_000;
 const FRAME_LIMIT_MS = 1000;
 const LONGEST_NAME = 40;
@@ -30,8 +28,6 @@ export const keyboardActions: ActionHandlers<'key_combination'> = {
     const { keyboard } = session.page;
     const last = keys.at(-1)!;
     const isSign = ALSO_ON_NUMBER_PAD.includes(last) && !(await findFocusedField(session.page));
-    const pressed = PRESSES.includes(last) ? await findFocusedField(session.page) : undefined;
-    if (pressed) noteWay(session, pressed.frame, openedByKey(pressed));
     const watch = await watchForEffect(session);
     try {
       await withLimit('key', KEY_LIMIT_MS, keyboard.press(combination));

@@ -23,7 +23,6 @@ export const scriptActions: ActionHandlers<'run_js'> = {
         },
       };
     session.log('run_js', { length: code.length, url: session.page.url() });
-    session.route.ranScript(session.page);
     const watch = await watchForEffect(session);
     const metadata = await keepScriptInside(session, () => runInPage(session, code));
     await watch.settle({ expectsEffect: false });

@@ -2,7 +2,6 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { type EffectWatch, watchForEffect } from '../activity/settle.ts';
 import { markClick } from '../capture/clickMark.ts';
 import { withLimit } from '../limits.ts';
-import { noteWay } from '../navigation/keepInside.ts';
 import { refuseOutsideScope } from '../navigation/scope.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -44,7 +43,6 @@ export async function click(
     // People rest on a thing before they press it, and icons become others under the pointer. Real controls stay.
     if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch, endsInput] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
-    noteWay(session, aim.frame, aim.opens ?? aim.sendsTo);
     const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, endsInput });
     if (!missed) {
       noteClick(page, aim.point);

@@ -24,10 +24,6 @@ export async function findFocusedField(page: Page): Promise<FocusedField | undef
   return undefined;
 }
 
-/** The address to which Enter leads: that of a link, or where the field's form goes beyond the page's own site. */
-export const openedByKey = ({ frame, opens, sendsTo = [] }: FocusedField): string | undefined =>
-  opens ?? sendsTo.find(address => URL.parse(address)?.origin !== URL.parse(frame.url())?.origin);
-
 async function focusedFrame(parent: Frame): Promise<Frame | null | undefined> {
   const find = () => {
     let element = document.activeElement;

@@ -1,5 +1,5 @@
 // The agent types a stored password wherever a page, a plan or a project says. It must arrive in the app alone.
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserSessionConfig } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
@@ -22,6 +22,10 @@ beforeAll(async () => {
 afterAll(() => {
   vi.restoreAllMocks();
   site.close();
+});
+
+beforeEach(() => {
+  site.signsInAt = '';
 });
 
 type Act = ReturnType<typeof openSession>['act'];
@@ -80,7 +84,7 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     'the sign-in before a page of the app that is linked',
     true,
     async act => {
-      site.shortened = signIn();
+      site.shortened = site.signsInAt = signIn();
       await act('navigate', { url: `${site.url}/links?to=/account?tab=2` });
       await act('click_at', { label: 'Go' });
     },
@@ -89,17 +93,17 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     'a sign-in elsewhere to which the app leads by a button',
     true,
     async act => {
-      site.shortened = signIn();
-      await act('navigate', { url: `${site.url}/buttons?to=/account` });
-      await act('click_at', { label: 'Go' });
+      site.signsInAt = signIn();
+      await act('navigate', { url: `${site.url}/login` });
+      await act('click_at', { label: 'Continue with Keys' });
     },
   ],
   [
     'a sign-in elsewhere to which a button leads because the page’s address says so',
     false,
     async act => {
-      await act('navigate', { url: at('/buttons') });
-      await act('click_at', { label: 'Go' });
+      await act('navigate', { url: at('/login') });
+      await act('click_at', { label: 'Continue with Keys' });
     },
   ],
   [
@@ -108,7 +112,7 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     async act => {
       const other = `http://login.localhost:${site.port}/login?redirect_uri=${encodeURIComponent(site.url)}`;
       await act('navigate', { url: elsewhere(`/buttons?to=${encodeURIComponent(other)}`) });
-      await act('click_at', { label: 'Go' });
+      await act('click_at', { label: 'Sign in' });
     },
     () => ({ userPlaces: { ...ownApp(), hosts: [new URL(elsewhere()).host] } }),
   ],
@@ -116,19 +120,30 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     'a second sign-in, to which the first one leads',
     true,
     async act => {
-      site.shortened = `http://login.localhost:${site.port}/buttons?to=${encodeURIComponent(signIn())}`;
-      await act('navigate', { url: `${site.url}/buttons?to=/account` });
-      await act('click_at', { label: 'Go' });
-      await act('click_at', { label: 'Go' });
+      site.signsInAt = `http://login.localhost:${site.port}/buttons?to=${encodeURIComponent(signIn())}`;
+      await act('navigate', { url: `${site.url}/login` });
+      await act('click_at', { label: 'Continue with Keys' });
+      await act('click_at', { label: 'Sign in' });
     },
   ],
   [
     'a sign-in elsewhere that is linked on the app’s own sign-in page',
     true,
     async act => {
-      await act('navigate', { url: at('/en/login') });
+      site.signsInAt = signIn();
+      await act('click_at', { label: 'Log in' });
       await act('click_at', { label: 'Go' });
     },
+    () => ({ initialUrl: `${site.url}/begins` }),
+  ],
+  [
+    'a sign-in elsewhere, behind what users have written on the app’s first page',
+    false,
+    async act => {
+      site.shortened = signIn();
+      await act('click_at', { label: 'Sign in' });
+    },
+    () => ({ initialUrl: `${site.url}/posts` }),
   ],
   [
     'a link that the agent opens by the keyboard',
@@ -169,7 +184,7 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     async act => {
       const advertisement = elsewhere(`/buttons?to=${encodeURIComponent(signIn())}`);
       await act('navigate', { url: `${site.url}/frames?to=${encodeURIComponent(advertisement)}` });
-      await act('click_at', { label: 'Go' });
+      await act('click_at', { label: 'Sign in' });
     },
   ],
   [
@@ -194,13 +209,27 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     'the app’s own sign-in, after somebody’s link to the same place',
     true,
     async act => {
-      site.shortened = signIn();
+      site.shortened = site.signsInAt = signIn();
       await act('navigate', { url: at('/links') });
       await act('click_at', { label: 'Go' });
       await act('navigate', { url: `${site.url}/account` });
     },
   ],
-  ['the sign-in before the app', true, act => act('screenshot'), () => ({ initialUrl: at('/redirects') })],
+  [
+    'the sign-in before the app',
+    true,
+    act => act('screenshot'),
+    () => {
+      site.shortened = signIn();
+      return { initialUrl: `${site.url}/account` };
+    },
+  ],
+  [
+    'a sign-in elsewhere that somebody else has added to the project’s address',
+    false,
+    act => act('screenshot'),
+    () => ({ initialUrl: at('/redirects') }),
+  ],
   [
     'what somebody else has made the project’s address',
     false,
@@ -264,6 +293,24 @@ test.each([false, true])(
     expect(metadata?.error).toEqual(isNamed ? undefined : expect.stringContaining('only shows in a frame'));
   },
 );
+
+test('a form in a frame hands no stored password on either', async () => {
+  site.posted = [];
+  const to = encodeURIComponent(`http://other.localhost:${site.port}/next`);
+  const frame = encodeURIComponent(elsewhere(`/asks?to=${to}`));
+  const secretHosts = [site.url, elsewhere()].map(url => new URL(url).host);
+  const { act } = openSession({
+    initialUrl: `${site.url}/frames?to=${frame}`,
+    userPlaces: { ...ownApp(), secretHosts },
+  });
+  await act('type_project_credential_at', {
+    credentialName: 'Shop',
+    ref: refOf(await act('screenshot'), 'textbox'),
+  });
+  const { metadata } = await act('click_at', { label: 'Sign in' });
+  expect(site.posted).toEqual([new URL(elsewhere()).host]);
+  expect(metadata?.note).toContain('about to hand a stored secret to other.localhost');
+});
 
 test.each([
   ['Comment', {}, true],

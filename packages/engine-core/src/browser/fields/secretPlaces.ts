@@ -4,7 +4,8 @@ import { ACCOUNT_WORDS } from '../../accounts/accountWords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { inOneLine } from '../guards/quote.ts';
-import { addressesInside, isOfApp, siteOf } from '../navigation/boundary.ts';
+import { isAppsSignIn } from '../navigation/appsSignIn.ts';
+import { addressesInside, siteOf } from '../navigation/boundary.ts';
 import { appUnderTestUrl } from '../navigation/sessionRoute.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
@@ -36,33 +37,31 @@ function isNamedForSecrets({ config }: BrowserSession, address: string): boolean
 }
 
 /** Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. */
-function mayHaveSecrets(session: BrowserSession, address: string): boolean {
+async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean> {
   const { config, route } = session;
   // What has no address of its own was made by the page before it.
   if (!/^https?:/i.test(address) || isNamedForSecrets(session, address)) return true;
   const app = appUnderTestUrl(config, route) ?? '';
   // Whoever else writes in the project can give it another address.
-  if (config.userPlaces?.secretHosts && !/^file:/i.test(app) && !isNamedForSecrets(session, app))
-    return false;
-  const { signInHost = '', appsSignInHosts } = route;
-  const isSignIn = appsSignInHosts.has(signInHost) && siteOf(address) === siteOf(`https://${signInHost}`);
-  return isSignIn || isOfApp(session, address);
+  const isUsersApp = !config.userPlaces?.secretHosts || isNamedForSecrets(session, app);
+  if (!/^https?:/i.test(app) || !isUsersApp) return false;
+  return siteOf(app) === siteOf(address) || isAppsSignIn(session, new URL(address).host);
 }
 
 /** Why this secret must not go into the field, or nothing. Whoever asks for it in any other field wants to show it. */
-export function refuseSecret(
+export async function refuseSecret(
   session: BrowserSession,
   field: FocusedField,
   credential: { name: string; secret: string },
-): string | undefined {
+): Promise<string | undefined> {
   const name = inOneLine(field.name);
   if (!isOwnFrame(session, field.frame)) {
     return `"${name}" belongs to ${new URL(documentOf(field.frame).url()).host}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to name that address in the chat or in the project's memory.`;
   }
   const places = [field.frame.page().url(), documentOf(field.frame).url(), ...(field.sendsTo ?? [])];
-  const foreign = places.find(address => !mayHaveSecrets(session, address));
-  if (foreign) {
-    return `"${inOneLine(credential.name)}" was not stored for ${new URL(foreign).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory; a sign-in page or button of the app itself, if it has one, works without.`;
+  for (const place of new Set(places)) {
+    if (await mayHaveSecrets(session, place)) continue;
+    return `"${inOneLine(credential.name)}" was not stored for ${new URL(place).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory.`;
   }
   const isSecretField = field.secret || field.servesCanvas || SECRET_WORDS.test(name);
   if (isSecretField || isLogin(session, credential.secret) || isNamedFor(session, name, credential.name))
@@ -70,17 +69,22 @@ export function refuseSecret(
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
 
-const watched = new WeakSet<Page>();
+const watched = new WeakSet<Page | Frame>();
 
 /**
  * Where a form goes is certain only when it goes: the page may change its target, and servers pass on what they get. What
  * the app's own scripts send is the app's affair. To be called before a secret is typed.
  */
 export async function keepSecretsInside(session: BrowserSession, page: Page): Promise<void> {
-  if (watched.has(page)) return;
-  const devTools = await page.context().newCDPSession(page);
-  devTools.on('Fetch.requestPaused', ({ requestId, request }) => {
-    const isRefused = !mayHaveSecrets(session, request.url) && holdsSecret(session, request);
+  const inFrames = page.frames().map(frame => watch(session, frame).catch(() => {})); // Most belong to their page.
+  await Promise.all([watch(session, page), ...inFrames]);
+}
+
+async function watch(session: BrowserSession, place: Page | Frame): Promise<void> {
+  if (watched.has(place)) return;
+  const devTools = await session.context.newCDPSession(place);
+  devTools.on('Fetch.requestPaused', async ({ requestId, request }) => {
+    const isRefused = holdsSecret(session, request) && !(await mayHaveSecrets(session, request.url));
     if (isRefused) {
       session.note(
         `The form was about to hand a stored secret to ${new URL(request.url).host}, for which it was not stored, so the browser held it back. That the form got no answer is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory.`,
@@ -93,7 +97,7 @@ export async function keepSecretsInside(session: BrowserSession, page: Page): Pr
   });
   // Only this way redirects can be held back, too.
   await devTools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
-  watched.add(page);
+  watched.add(place);
 }
 
 /** As the whole content of a field: short passwords are parts of many texts. */

@@ -21,7 +21,7 @@ export async function typeCredential(
   if (refused) return { metadata: { error: refused } };
   if (!field) return { metadata: { error: 'No field got the focus, so the credential was not typed.' } };
   const name = String(args.credentialName);
-  const misplaced = refuseSecret(session, field, { name, secret });
+  const misplaced = await refuseSecret(session, field, { name, secret });
   if (misplaced) return { metadata: { error: misplaced } };
   await keepSecretsInside(session, field.frame.page());
   await hearLastAnswer(session);

@@ -32,13 +32,6 @@ export function siteOf(address: string): string {
   return OWN_MACHINE.includes(host) ? 'localhost' : registrableDomain(host);
 }
 
-/** Whether the address is on the app's own site, or where the app's address has led. */
-export function isOfApp({ config, route }: BrowserSession, address: string): boolean {
-  const app = appUnderTestUrl(config, route);
-  const own = app ? [app, ...route.canonicalOrigins, ...route.ownOrigins] : [];
-  return own.some(each => siteOf(each) === siteOf(address));
-}
-
 export function originUnderTest(session: BrowserSession): string {
   const app = new URL(addressesInside(session)[0] ?? 'about:blank');
   return app.protocol === 'file:' ? 'file://' : app.origin;

@@ -130,7 +130,7 @@ describe.concurrent('servers that take too long', () => {
   test('without any page to go on with the driver’s own error comes through', async () => {
     const { act } = openSession();
     await expect(act('navigate', { url: `${site.url}/hangs` })).rejects.toThrow(
-      /^page\.goto: Timeout \d+ms exceeded\.$/,
+      /^page\.goto: Timeout \d+ms exceeded at \S+\/hangs$/,
     );
   });
 

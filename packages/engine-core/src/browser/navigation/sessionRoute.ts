@@ -19,16 +19,10 @@ export class SessionRoute {
   readonly ownOrigins = new Set<string>();
   /** Host of the outside sign-in that the agent is going through. Its later pages need not look like a sign-in. */
   signInHost: string | undefined;
-  /** Those to which the app itself has led, and no link that anybody may have written. */
-  readonly appsSignInHosts = new Set<string>();
-  /** The address that the agent's last input has opened by itself, or by a link. Servers may take long to lead there. */
-  way: string | undefined;
-  /** The agent's last input has gone where the agent wanted, or another site's frame, and not where the app leads. */
-  isAgentsMove = false;
+  /** Hosts, and whether the app itself leads there for signing in. */
+  readonly appsSignIns = new Map<string, Promise<boolean>>();
   /** Other ways lead to the same address. */
   private isOnNewWay = false;
-  /** Where an agent has run a script, the page may do what that wants, and not what the app does. */
-  private scriptedUrl: string | undefined;
   /** The first address that an agent opened: the app under test of a session that starts without one. */
   firstOpenedUrl: string | undefined;
   readonly boundaryVerdicts = new Map<string, Promise<BoundaryVerdict | undefined>>();
@@ -46,21 +40,11 @@ export class SessionRoute {
     const url = page.url();
     this.lastLooked = { page, url };
     this.isOnNewWay = false;
-    if (url !== this.scriptedUrl) this.scriptedUrl = undefined;
     if (isSite(url)) this.lastInside.set(page, url);
   }
 
   opened(url: string): void {
     if (isSite(url)) this.firstOpenedUrl ??= url;
-  }
-
-  ranScript(page: Page): void {
-    this.scriptedUrl = page.url();
-  }
-
-  /** What the agent has seen before the action under way. */
-  get pageBefore(): { url: string; isScripted: boolean } {
-    return { url: this.lastLooked?.url ?? '', isScripted: this.scriptedUrl !== undefined };
   }
 
   lastPageInside(page: Page): string | undefined {
@@ -69,7 +53,6 @@ export class SessionRoute {
 
   /** The agent is about to open an address by itself. */
   headsFor(url: string, config: BrowserSessionConfig): void {
-    this.way = url;
     this.isOnNewWay = true;
     const app = appUnderTestUrl(config, this);
     const start = readAddress(config.initialUrl).url;

@@ -39,7 +39,8 @@ const PAGES: Record<string, Answer> = {
   },
   '/reloads': { body: '<h1>Again</h1><script>setTimeout(() => location.reload(), 300)</script>' },
   '/moves-on': { body: '<script>location.replace("/next")</script>' },
-  '/login': { body: '<h1>Sign in</h1><input type="password">' },
+  '/begins': { body: '<a href="/en/login?next=/begins">Log in</a> <a href="/en/login">Sign in</a>' },
+  '/posts': { body: '<a href="/r/4711">Sign in</a> <form action="/r/4711"><button>Log in</button></form>' },
   '/login/next-step': { body: '<h1>Enter the code</h1>' },
 };
 
@@ -51,6 +52,8 @@ export interface TestSite {
   url: string;
   /** Where `/r/4711` and `/users/eve/website` lead, and `/account` with a new state each time. */
   shortened: string;
+  /** What the app's own sign-in pages offer beside their form. */
+  signsInAt: string;
   /** The hosts to which forms were posted. */
   posted: string[];
   close(): void;
@@ -67,7 +70,11 @@ export async function startTestSite(): Promise<TestSite> {
       response.writeHead(302, { location: `${started.shortened}&state=${count}` }).end();
     } else if (['/r/4711', '/users/eve/website'].includes(address.pathname)) {
       response.writeHead(302, { location: started.shortened }).end();
-    } else respond(address, response, count);
+    } else {
+      if (address.pathname.endsWith('/login') && !address.searchParams.has('to'))
+        address.searchParams.set('to', started.signsInAt);
+      respond(address, response, count);
+    }
   };
   const plain = createServer(answer);
   const secure = createHttpsServer(makeCertificate(), answer);
@@ -87,6 +94,7 @@ export async function startTestSite(): Promise<TestSite> {
     port,
     url: `http://127.0.0.1:${port}`,
     shortened: '/next',
+    signsInAt: '',
     posted: [],
     close() {
       entrance.close();
@@ -128,8 +136,13 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
         `<a href="${to}">Go</a> <a href="${to}" target="_blank">Open</a> <a href="${to}"><button>Sign in</button></a>`,
       );
       return;
+    case '/login':
+      html(
+        `<h1>Sign in</h1><input type="password">${to && `<button onclick="location.href = '${to}'">Continue with Keys</button>`}`,
+      );
+      return;
     case '/buttons':
-      html(`<button onclick="top.location.href = '${to}'">Go</button>`);
+      html(`<button onclick="top.location.href = '${to}'">Sign in</button>`);
       return;
     case '/frames':
       html(`<iframe src="${to}"></iframe>`);

@@ -78,9 +78,10 @@ async function visitWithoutHttps(
   return arrival;
 }
 
-/** Without the driver's log, which says no more and is written for a terminal. */
+/** Without the driver's log, which is written for a terminal and says nothing more than the address. */
 function inPlainWords(error: Error, url: string): Error {
-  error.message = error.message.split('\nCall log:', 1)[0]!;
+  const words = error.message.split('\nCall log:', 1)[0]!;
+  error.message = words.includes('://') ? words : `${words.replace(/\.$/, '')} at ${url}`;
   // Readers take these words for the user's own stop, and an address such as /orders/cancelled may hold them.
   if (/aborted|cancelled/i.test(error.message)) {
     error.message = error.message.replaceAll(url, `${new URL(url).origin}/`);

@@ -40,6 +40,8 @@ export interface SessionHost {
   onFilesUploaded(paths: string[]): Promise<FileAsset[]>;
   /** Credentials live apart from the session, because they outlast its browser context. */
   credentialsOf(sessionId: string): SeededCredential[];
+  /** For somebody who has never been to the session's app, in a browser without a window. */
+  openVisitor(session: BrowserSession): Promise<BrowserContext>;
 }
 
 /** One agent's browser: its context, its tabs, and what each part of the service remembers about it. */
