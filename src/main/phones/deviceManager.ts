@@ -29,10 +29,12 @@ const ONLY_EMULATORS = [
 const SYSTEM = 'com.android.systemui';
 /** The window that has the focus, by its app and activity. */
 const IN_FRONT = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//;
-/** As older and newer versions of Android say it. */
-const LOCKED = /\b(?:m(?:Dreaming|Showing)Lockscreen|showingAndNotOccluded)=true\b/;
+/** As older and newer versions of Android say it. What else they print there about the lock may be a value from their start. */
+const LOCKED = /\bm(?:DreamingLockscreen|ShowingLockscreen|IsShowing)=true\b/;
 const UNLOCK_MS = 3000;
 
+/** By a crash, in Java or beneath it, for not answering, or for not getting started. */
+const FAILED: ReadonlySet<string> = new Set(['4', '5', '6', '7']);
 /** It has left by itself. Some apps do that to begin anew, such as in another language. */
 const EXITED = '1';
 /** For want of memory, for a permission that was taken away, by the user, or to be updated, alone or with what it needs. */
@@ -244,21 +246,24 @@ export class DeviceManagerService {
     }
   }
 
-  /** Whether the phone's own record says that an app's process was ended on purpose. Older versions of Android keep none. */
+  /**
+   * Whether an app's process ended for another reason than a fault, by the phone's own record. Older versions of Android keep
+   * none. What is covered by another app may be closed at any time, so only a recorded fault counts there.
+   */
   async wasEnded(
     deviceId: string,
-    packageName: unknown,
-    process: string,
+    { app, process, isCovered }: { app: unknown; process: string; isCovered: boolean },
     signal?: AbortSignal,
   ): Promise<boolean> {
-    const question = ['dumpsys', 'activity', 'exit-info', requireAppName(packageName)];
+    const question = ['dumpsys', 'activity', 'exit-info', requireAppName(app)];
     const record = await this.#adb.ask(deviceId, question, { limitMs: LIMIT_MS, signal }).catch(error => {
       if (error instanceof ToolError) return '';
       throw error;
     });
     const entry = record.split('ApplicationExitInfo').find(each => each.includes(` pid=${process} `));
     const [, reason = ''] = /\breason=(\d+)/.exec(entry ?? '') ?? [];
-    return ENDED.has(reason) || (reason === EXITED && /\bstatus=0\b/.test(entry!));
+    const isFault = FAILED.has(reason) || (reason === EXITED && !/\bstatus=0\b/.test(entry!));
+    return !isFault && (isCovered || reason === EXITED || ENDED.has(reason));
   }
 
   /** What a user has opened to have it tested. The home screen is always there, and no app of theirs. */
@@ -269,6 +274,14 @@ export class DeviceManagerService {
     const app = await this.getForegroundPackageName(deviceId, signal);
     if (linesOf(home).at(-1)?.startsWith(`${app}/`)) throw new Error('The home screen is open, and no app.');
     return app;
+  }
+
+  /** Whether the window in front is black on all pictures, since its app wants that. */
+  async forbidsPictures(deviceId: string, signal?: AbortSignal): Promise<boolean> {
+    const windows = await this.#listWindows(deviceId, signal);
+    const [, inFront] = /mCurrentFocus=(Window\{\w+)/.exec(windows) ?? [];
+    const window = inFront && windows.split(/^ *Window #\d+ /m).find(each => each.startsWith(inFront));
+    return /\bfl=.*\bSECURE\b/.test(window ?? '');
   }
 
   async getForegroundPackageName(deviceId: string, signal?: AbortSignal): Promise<string> {

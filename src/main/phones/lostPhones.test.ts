@@ -49,6 +49,17 @@ test('a locked phone is unlocked, unless that takes a secret', async () => {
 });
 
 test.each([
+  [true, 'is locked'],
+  [false, 'It started.'],
+])('with its notifications open, a phone is locked only if it says so: %s', async (isLocked, expected) => {
+  const focus = 'mCurrentFocus=Window{5f1c3a2 u0 NotificationShade}';
+  const text = `${focus}\n  showingAndNotOccluded=true\n  KeyguardStateMonitor\n    mIsShowing=${isLocked}\n`;
+  const restore = phone.disturb(/^dumpsys window/, { answer: { text } });
+  expect(await setUp()).toContain(expected);
+  restore();
+});
+
+test.each([
   ['hangs', { timedOut: true }, '', 'does not answer in time'],
   [
     'lets nobody tap',

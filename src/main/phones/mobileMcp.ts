@@ -44,6 +44,7 @@ export interface MobileMcpOptions {
     | 'wasEnded'
     | 'settings'
     | 'getForegroundPackageName'
+    | 'forbidsPictures'
     | 'waitForDevice'
     | 'unlock'
   >;
@@ -177,7 +178,11 @@ export class MobileMcpService {
     if (platform !== 'android') return this.#ask(phone, name, args, signal);
     if (name === 'mobile_list_elements_on_screen') {
       phone.seenApp = await this.#appInFront(phone, signal);
-      return says(JSON.stringify(await readAndroidScreen(adb, devices, deviceId, signal)));
+      const [elements, unpictured] = await Promise.all([
+        readAndroidScreen(adb, devices, deviceId, signal),
+        devices.forbidsPictures(deviceId, signal),
+      ]);
+      return says(JSON.stringify(unpictured ? elements.map(each => ({ ...each, unpictured })) : elements));
     }
     if (name === 'mobile_install_app') {
       // The server would give up after half a minute.
@@ -208,14 +213,16 @@ export class MobileMcpService {
   /** How often apps have ended for other reasons than their own, and the number of this one's process. */
   async #followProcess(
     phone: SessionPhone,
-    { packageName: app, known }: Args,
+    { packageName: app, known, isCovered }: Args,
     signal?: AbortSignal,
   ): Promise<string> {
     const { devices } = this.#options;
     const { deviceId, platform } = phone;
     const process = platform === 'android' ? await devices.findProcess(deviceId, app, signal, known) : '';
-    const isGone = typeof known === 'string' && known !== '' && process !== known;
-    if (isGone && (await devices.wasEnded(deviceId, app, known, signal))) phone.ends = (phone.ends ?? 0) + 1;
+    if (typeof known === 'string' && known !== '' && process !== known) {
+      const ended = { app, process: known, isCovered: isCovered === true };
+      if (await devices.wasEnded(deviceId, ended, signal)) phone.ends = (phone.ends ?? 0) + 1;
+    }
     return `${phone.ends ?? 0} ${process}`;
   }
 

@@ -225,21 +225,26 @@ test('an agent is told that the app has closed at its start', async () => {
 });
 
 test.each([
-  ['it crashed', 'reason=4 (APP CRASH(EXCEPTION)) subreason=0 (UNKNOWN) status=0', 0],
-  ['it gave up', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=10', 0],
-  ['it began anew by itself', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=0', 1],
-  ['it was updated', 'reason=16 (PACKAGE UPDATED) subreason=0 (UNKNOWN) status=0', 1],
-])('the phone tells why an app has ended: %s', async (_, reason, others) => {
+  ['it crashed', 'reason=4 (APP CRASH(EXCEPTION)) subreason=0 (UNKNOWN) status=0', 0, 0],
+  ['it gave up', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=10', 0, 0],
+  ['it began anew by itself', 'reason=1 (EXIT_SELF) subreason=0 (UNKNOWN) status=0', 1, 1],
+  ['it was updated', 'reason=16 (PACKAGE UPDATED) subreason=0 (UNKNOWN) status=0', 1, 1],
+  ['somebody killed it', 'reason=2 (SIGNALED) subreason=0 (UNKNOWN) status=9', 0, 1],
+])('the phone tells why an app has ended: %s', async (_, reason, others, othersWhileCovered) => {
   await prepare('s3', { shouldReinstallApp: true });
-  const ask = async (known?: string) =>
-    textOf(await agents.callTool('s3', 'mobile_follow_app', { packageName: SHOP_APP, known })).split(' ');
+  const ask = async (known?: string, isCovered = false) => {
+    const question = { packageName: SHOP_APP, known, isCovered };
+    return textOf(await agents.callTool('s3', 'mobile_follow_app', question)).split(' ');
+  };
   const [ends, process] = await ask();
   await phone.crash(true);
   const text = `  ApplicationExitInfo #0:\n   timestamp=2026-12-31 pid=${process} realUid=10123 user=0\n   process=${SHOP_APP} ${reason}\n`;
   const restore = phone.disturb(/exit-info/, { answer: { text } });
   const [endsNow, processNow] = await ask(process);
+  const [endsThen] = await ask(process, true);
   restore();
   expect([Number(endsNow) - Number(ends), processNow !== process]).toEqual([others, true]);
+  expect(Number(endsThen) - Number(endsNow)).toBe(othersWhileCovered);
 });
 
 test('each edition of the shop is an app of its own, which goes on where it was left', async () => {
@@ -270,6 +275,19 @@ test('the phone tells what is ticked and what cannot be used', async () => {
   expect(told).toContainEqual(expect.objectContaining({ text: 'Gift', checked: true }));
   expect(told).toContainEqual(expect.objectContaining({ text: 'Pay & go', enabled: false }));
   await page.goto(before);
+});
+
+test('the phone tells whether the app in front forbids pictures', async () => {
+  const flags = (inFront: string, behind: string) =>
+    `  Window #1 Window{b7 u0 ${SHOP_APP}/.Main}:\n    mAttrs={(0,0)(fillxfill) ty=BASE_APPLICATION\n      fl=SPLIT_TOUCH ${inFront}\n      pfl=USE_BLAST}\n  Window #0 Window{a1 u0 other/.Main}:\n      fl=${behind}\n  mCurrentFocus=Window{b7 u0 ${SHOP_APP}/.Main}\n`;
+  const isUnpictured = async (inFront: string, behind: string) => {
+    const restore = phone.disturb(/^dumpsys window/, { answer: { text: flags(inFront, behind) } });
+    const shown = await elements();
+    restore();
+    return shown.every(({ unpictured }) => unpictured);
+  };
+  expect(await isUnpictured('SECURE', '')).toBe(true);
+  expect(await isUnpictured('', 'SECURE')).toBe(false);
 });
 
 test('whoever sets up a project chooses among phones and apps, and tries them', async () => {

@@ -67,8 +67,8 @@ export interface StandPhone {
   /** Commands that match meet with trouble until the returned function is called. */
   disturb(commands: RegExp, disturbance: Disturbance): () => void;
   rotate(to: 'portrait' | 'landscape'): Promise<void>;
-  /** The app in front ends, as in a crash. Android itself may start it again. */
-  crash(isStartedAgain?: boolean): Promise<void>;
+  /** The app in front ends, or the named one, as in a crash. Android itself may start it again. */
+  crash(isStartedAgain?: boolean, name?: string): Promise<void>;
   /** Behind a lock screen that a swipe puts away, or only a secret. Nothing takes the lock away. */
   lock(by?: 'swipe' | 'secret'): void;
   /** The emulator ends, as in a crash: commands under way break off. `emulator -avd` or `returnAs` starts it again. */

@@ -140,10 +140,10 @@ export class Phone implements StandPhone, VirtualDevice {
     await this.page();
   }
 
-  async crash(isStartedAgain = false): Promise<void> {
+  async crash(isStartedAgain = false, name?: string): Promise<void> {
     const { screen } = this.#system!;
-    const app = screen.front!;
-    await screen.stop(app);
+    const app = name ?? screen.front!;
+    await screen.stop(app, 4);
     if (isStartedAgain) await screen.open(app);
   }
 

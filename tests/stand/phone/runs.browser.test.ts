@@ -137,6 +137,20 @@ test('without its phone or its app a plan gets no verdict', async () => {
   ]);
 });
 
+test('of a frozen app, whose screen only a picture shows, no value passes that nobody has found there', async () => {
+  const check = { check: 'The page promises a reply', expectedValue: 'within two days' };
+  const acts = [signal(1), click('Send'), signal(2), look()];
+  const frozen = { text: 'ERROR: null root node returned by UiTestAutomationBridge.' };
+  let [calls, restore] = [0, () => {}];
+  const onCall = () => {
+    // The tap comes next. Before it, the value could be read.
+    if (++calls === 3) restore = phone.disturb(/^uiautomator/, { answer: frozen });
+  };
+  const { passed } = await pass([SEND[1]!, { ...SEND[2]!, criteria: [check] }], acts, { onCall });
+  restore();
+  expect(passed).toEqual([1]);
+});
+
 test.each([0, 1])(
   'an app that crashes after %d taps and is started anew by the phone does not pass',
   async taps => {

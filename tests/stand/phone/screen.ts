@@ -43,6 +43,8 @@ export class Screen {
   /** The number of each app that runs. */
   readonly #processes = new Map<string, number>();
   #lastProcess = 2000;
+  /** Oldest first. */
+  readonly exits: { name: string; process: number; reason: number }[] = [];
   readonly #devTools = new WeakMap<Page, Promise<CDPSession>>();
   #browser?: Promise<Browser>;
   #shown?: Page;
@@ -87,9 +89,12 @@ export class Screen {
     await page.goto(url ?? start, { waitUntil: 'commit' }).catch(() => {});
   }
 
-  async stop(name: string): Promise<void> {
+  /** For a reason of Android's own: its user has asked for it, or 4, it has crashed. */
+  async stop(name: string, reason = 10): Promise<void> {
     if (this.front === name) await this.home();
     const context = await this.#opened.get(name);
+    const process = this.processOf(name);
+    if (process) this.exits.push({ name, process, reason });
     this.#processes.delete(name);
     await Promise.all(context?.pages().map(page => page.close()) ?? []);
   }

@@ -138,7 +138,15 @@ const COMMANDS: Record<string, Command> = {
     if (words[0] === 'package') return managePackages(words.slice(1), system, input);
     return refuse(`cmd: Can't find service: ${words[0]}`, 20);
   },
-  dumpsys: ([service], { screen, apps }) => {
+  dumpsys: ([service, , name], { screen, apps }) => {
+    if (service === 'activity') {
+      const told = screen.exits
+        .filter(exit => exit.name === name)
+        .map(
+          ({ process, reason }) => `  ApplicationExitInfo:\n    pid=${process} reason=${reason} status=0\n`,
+        );
+      return { out: told.reverse().join('') };
+    }
     const activity = screen.front
       ? `${screen.front}/${apps.get(screen.front)!.activity}`
       : `${LAUNCHER}/${LAUNCHER}.Launcher`;

@@ -202,6 +202,29 @@ test.each([
   expect(calls).toEqual([]);
 });
 
+test('whoever works by pictures alone gets the list where an app forbids them', async () => {
+  const field = { type: 'EditText', label: 'PIN', rect: { x: 0, y: 0, width: 540, height: 240 } };
+  const { run } = phone({ mobile_list_elements_on_screen: elements({ ...field, unpictured: true }) });
+  const { response } = await run('mobile_screenshot', {}, { mobileConfig: { mobileAgentMode: 'vision' } });
+  expect(response.note).toContain('forbids pictures');
+  expect(response.pageSnapshot).toContain('"PIN" (250, 50)');
+});
+
+test('an app that crashes behind what it has opened has crashed', async () => {
+  const button = { type: 'Button', text: 'Allow', rect: { x: 0, y: 0, width: 9, height: 9 } };
+  const answers = {
+    mobile_list_elements_on_screen: elements({ ...button, app: 'com.android.permissioncontroller' }),
+    mobile_follow_app: says('0 12'),
+  };
+  const { run, calls } = phone(answers);
+  const tap = async () => (await run('mobile_tap', { x: 1, y: 1 }, { mobileConfig: withElements })).response;
+  await run('mobile_screenshot');
+  expect(await tap()).not.toHaveProperty('note');
+  answers.mobile_follow_app = says('0 ');
+  expect(await tap()).toMatchObject({ note: expect.stringContaining('closed by itself') });
+  expect(calls.at(-1)![1]).toEqual({ packageName: APP, known: '12', isCovered: true });
+});
+
 test('an app that was not running is restarted all the same', async () => {
   const { run } = phone({ mobile_terminate_app: says('found nothing to terminate', true) });
   const { response } = await run('mobile_restart_app', {}, { mobileConfig: withElements });

@@ -40,6 +40,9 @@ const RESTARTING = mobileActionsOf('launch', 'install');
 /** Sent when an app that is not running is to be stopped. */
 const NOT_RUNNING = /not running|nothing to terminate/i;
 
+const UNPICTURED =
+  'This app forbids pictures of its screen, so it is black on them. That is no fault of the app: go by the list of its elements.';
+
 const UNSEEN = 'The action was carried out, but the screen could not be captured afterwards';
 
 type Args = Record<string, unknown>;
@@ -71,6 +74,8 @@ interface Sight {
   seen: EnvState;
   /** For the model. */
   listing: string;
+  /** Whether only the listing tells what is there. */
+  isUnpictured: boolean;
   isOther?: boolean;
 }
 
@@ -169,7 +174,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     try {
       const swiped = actionName === 'mobile_swipe' ? args.direction : undefined;
       const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal, swiped));
-      const note = await this.#tellCrash(step);
+      const crash = await this.#tellCrash(step);
+      const note = [sight.isUnpictured ? UNPICTURED : [], crash ?? []].flat().join(' ');
       const effect = this.#effectOf(step, sight, clickTarget);
       return { ...sight, told, tap, metadata: { ...metadata, ...effect, ...(note && { note }) } };
     } catch (error) {
@@ -188,12 +194,12 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #tellCrash(step: Step): Promise<string | undefined> {
     const app = step.config.mobileConfig?.appIdentifier ?? '';
-    const hasClosed = await this.#process.hasClosed(app, known => this.#processOf(step, app, known));
+    const hasClosed = await this.#process.hasClosed(app, (...known) => this.#processOf(step, app, ...known));
     return hasClosed ? describeClosedApp(app) : undefined;
   }
 
-  async #processOf(step: Asking, packageName: string, known?: string): Promise<string> {
-    return (await this.#call(step, 'mobile_follow_app', { packageName, known })) ?? '';
+  async #processOf(step: Asking, packageName: string, known?: string, isCovered?: boolean): Promise<string> {
+    return (await this.#call(step, 'mobile_follow_app', { packageName, known, isCovered })) ?? '';
   }
 
   #effectOf(step: Step, { isOther }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
@@ -278,6 +284,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return {
       seen: { screenshot, url: '', ...shown },
       listing: describeElements(elements, size),
+      isUnpictured: elements.some(({ unpictured }) => unpictured),
       isOther,
     };
   }
@@ -334,7 +341,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #record(step: Step, outcome: Outcome): Promise<ActionExecution> {
     const { sessionId, actionName, sentArgs, config, context } = step;
-    const { seen = NOTHING_SEEN, listing = '', told = '', tap, metadata } = outcome;
+    const { seen = NOTHING_SEEN, listing = '', isUnpictured, told = '', tap, metadata } = outcome;
     const { planStepIndex } = context;
     const id = newId('msg');
     const isAnswer = ANSWERING.has(actionName);
@@ -344,7 +351,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       metadata: { ...metadata, ...(isAnswer && { jsResult: { value: told, truncated: false } }) },
     };
     this.#secrets.noteStep(written(step), observation);
-    const text = isMobileVisionOnly(config.mobileConfig) ? '' : listing || told;
+    const text = isMobileVisionOnly(config.mobileConfig) && !isUnpictured ? '' : listing || told;
     const pageText = pageTextOf(observation);
     return {
       observation,

@@ -48,6 +48,8 @@ export interface ScreenElement {
   selected?: boolean;
   enabled?: boolean;
   clickable?: boolean;
+  /** Its app forbids pictures, as those of banks do, and is black on them. */
+  unpictured?: boolean;
   /** In the device's own pixels. */
   rect?: Rectangle;
   coordinates?: Rectangle;

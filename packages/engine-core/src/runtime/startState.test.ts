@@ -1,4 +1,4 @@
-import type { ChatSession, MobileConfig } from '@zorvanta/shared-types';
+import { type ChatSession, chooseReinstall, type MobileConfig } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ActiveDevice, IMobileMcpService, MobileSessionConfig } from '../contracts/mobileService.ts';
 import { leavePhone } from './phoneLine.ts';
@@ -49,14 +49,23 @@ test('the first turn prepares the device and tells how', async () => {
   ]);
 });
 
+const chosenFor = (deviceId: string): MobileConfig => {
+  const config: MobileConfig = { deviceMode: 'connected', appIdentifier: 'test.shop', deviceId };
+  return { ...config, ...chooseReinstall(config, true) };
+};
+
 test.each<[string, MobileConfig, boolean]>([
   ["an app in use on a person's own phone keeps its data", { deviceId: 'R5CT' }, false],
   ['one that was built for the test does not', { deviceId: 'R5CT', apkPath: '/shop.apk' }, true],
   ['nor does any on an emulator', { deviceId: 'emulator-5554' }, true],
-  ['unless the user decides otherwise', { deviceId: 'R5CT', shouldReinstallApp: true }, true],
+  ['also where an older version has ticked it', { deviceId: 'R5CT', shouldReinstallApp: true }, false],
+  ['unless the user has chosen it', chosenFor('R5CT'), true],
+  ['for just this phone', { ...chosenFor('R6'), deviceId: 'R5CT' }, false],
 ])('%s', async (_, config, isReinstalled) => {
-  const { prepared } = await start({ deviceMode: 'connected', appIdentifier: 'test.shop', ...config }, true);
+  const common = { deviceMode: 'connected', appIdentifier: 'test.shop' } as const;
+  const { prepared, contextText } = await start({ ...common, ...config }, true);
   expect(prepared).toMatchObject([{ shouldReinstallApp: isReinstalled }]);
+  expect(contextText.includes('it may be signed in already')).toBe(!isReinstalled);
 });
 
 const ios = { platform: 'ios' } as const;

@@ -170,12 +170,17 @@ export function surfaceOf({ config }: Pick<ChatSession, 'config'>): ToolSetReque
   };
 }
 
-function appLines({ appIdentifier }: MobileConfig, init: MobileSessionInitResult | undefined): string[] {
+function appLines(config: MobileConfig, init: MobileSessionInitResult | undefined): string[] {
+  const { appIdentifier } = config;
   const lines: string[] = [];
   if (appIdentifier) lines.push(`App under test: ${appIdentifier}${init ? launchNote(init) : ''}`);
+  if (appIdentifier && !isReinstalled(config)) lines.push(KEEPS_DATA);
   if (init && init.initWarnings.length > 0) lines.push('', 'INIT WARNINGS:', ...init.initWarnings);
   return lines;
 }
+
+const KEEPS_DATA =
+  'The app keeps what it has stored from test to test: it may be signed in already, and hold earlier entries.';
 
 const launchNote = ({ appLaunched }: MobileSessionInitResult): string =>
   appLaunched ? ' (freshly launched)' : ' (already open and visible on screen — start testing immediately)';

@@ -247,7 +247,7 @@ const item = { id: text(), name: text() };
 const mobileConfig = maybe(
   fields<MobileConfig>({
     ...maybeTexts('platform', 'deviceMode', 'avdName', 'deviceId', 'simulatorUdid', 'simulatorName'),
-    ...maybeTexts('deviceUdid', 'apkPath', 'appPath', 'appIdentifier', 'mobileAgentMode'),
+    ...maybeTexts('deviceUdid', 'apkPath', 'appPath', 'appIdentifier', 'mobileAgentMode', 'emptiedAppInUse'),
     shouldReinstallApp: untouched,
     appLoadWaitSeconds: maybeNumber,
   }),

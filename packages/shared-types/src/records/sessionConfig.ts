@@ -39,22 +39,32 @@ export interface MobileConfig {
   appPath?: string;
   /** Android package name or iOS bundle id. */
   appIdentifier?: string;
-  /** Before each test, with the loss of all that it has stored. While nobody has decided, `isReinstalled` does. */
+  /** Before each test, with the loss of all that it has stored. Read by `isReinstalled`. */
   shouldReinstallApp?: boolean;
+  /** The phone and the app in use on it for which the user has chosen just that. */
+  emptiedAppInUse?: string;
   appLoadWaitSeconds?: number;
   mobileAgentMode?: MobileAgentMode;
 }
 
 /** An app without a file on a person's own phone is one that they use, with their letters and pictures in it. */
-export function isReinstalled({
-  shouldReinstallApp,
-  deviceMode,
-  deviceId = '',
-  apkPath,
-}: MobileConfig): boolean {
+function appInUse({ deviceMode, deviceId = '', apkPath, appIdentifier }: MobileConfig): string | undefined {
   const isInUse = deviceMode === 'connected' && !deviceId.startsWith('emulator-') && !apkPath;
-  return shouldReinstallApp ?? !isInUse;
+  return isInUse ? `${deviceId} ${appIdentifier ?? ''}` : undefined;
 }
+
+/** Older projects have it ticked without anybody's choice, and others for another phone: no app in use is emptied for that. */
+export function isReinstalled(config: MobileConfig): boolean {
+  const { shouldReinstallApp = true, emptiedAppInUse } = config;
+  const inUse = appInUse(config);
+  return shouldReinstallApp && (inUse === undefined || emptiedAppInUse === inUse);
+}
+
+/** What the user's choice changes. */
+export const chooseReinstall = (config: MobileConfig, isChosen: boolean): Partial<MobileConfig> => ({
+  shouldReinstallApp: isChosen,
+  emptiedAppInUse: isChosen ? appInUse(config) : undefined,
+});
 
 /** Sizes of the browser in which agents test, in pixels. */
 export const LAYOUT_SIZES = {
