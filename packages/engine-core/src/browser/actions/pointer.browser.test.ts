@@ -528,16 +528,43 @@ test('a menu opens under the pointer and stays for the click', async () => {
   expect(await output()).toBe('Reading corner');
 });
 
-test('an app that times double clicks itself takes clicks on two things for two', async () => {
+test('an app that times double clicks itself takes clicks on two things for two, and a double click for one', async () => {
   await show(`<p>Ada</p><p>Bo</p><output></output><script>{
     let last = -999;
-    addEventListener('click', ({ timeStamp }) => {
-      document.querySelector('output').textContent += timeStamp - last < 450 ? 'double ' : 'single ';
-      last = timeStamp;
+    addEventListener('click', () => {
+      const apart = Date.now() - last;
+      document.querySelector('output').textContent += apart > 20 && apart < 450 ? 'double ' : 'single ';
+      last = Date.now();
     });
   }</script>`);
   for (const label of ['Ada', 'Bo']) await act('click_at', { label });
-  expect(await page.locator('output').innerText()).toBe('single single');
+  await act('double_click_at', { label: 'Ada' });
+  expect(await page.locator('output').innerText()).toBe('single single single double');
+});
+
+test.each(['<tspan>Check order</tspan>', '<tspan>Check</tspan> <tspan x="9" y="35">order</tspan>'])(
+  'a caption in a diagram is clicked through the clear shape over it, and the drawing is not called by it: %s',
+  async text => {
+    await show(`<svg width="600" height="300" onclick="document.title = event.target.id">
+    <g><circle cx="9" cy="250" r="8"/><g transform="translate(400 0)"><g><rect width="90" height="40" fill="gold"/><text x="9" y="20">${text}</text></g>
+    <rect id="area" width="90" height="40" fill="none" stroke="white" stroke-opacity="0" pointer-events="all"/></g></g></svg>`);
+    await act('snapshot');
+    expect((await act('click_at', { label: 'Check order' })).metadata?.error).toBeUndefined();
+    expect(await page.title()).toBe('area');
+    const { metadata } = await act('click_at', point(200, 80));
+    expect(metadata?.clickTarget).toMatchObject({ tag: 'svg', accessibleName: '' });
+  },
+);
+
+test('a click on what only shows in some rows says that nobody sees it here', async () => {
+  const hidden = 'opacity:0;pointer-events:none';
+  await show(`<style>a { display:inline-block;width:20px;height:20px } p:hover .late { opacity:1!important;pointer-events:auto!important }</style>
+    <p>One <a title="Remove" onclick="this.parentNode.remove()" style="${hidden}"></a></p>
+    <p>Two <a title="Delete" class="late" onclick="this.parentNode.remove()" style="${hidden}"></a></p>`);
+  const { metadata } = await act('click_at', { label: 'Remove' });
+  expect(metadata?.note).toContain('link "Remove" is invisible');
+  expect((await act('click_at', { label: 'Delete' })).metadata?.note).toBeUndefined();
+  expect(await page.locator('p').allInnerTexts()).toEqual(['One ']);
 });
 
 test('other ways to click', async () => {

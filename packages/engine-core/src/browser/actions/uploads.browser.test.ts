@@ -44,6 +44,12 @@ test.each<[what: string, html: string, clicks: string[], id: string]>([
     ['Add documents'],
     'documents',
   ],
+  [
+    'the unseen one over a button',
+    `${input('b')}<div style="position: relative; width: 9em"><button>Import</button>${input('a', 'style="position: absolute; inset: 0; opacity: 0"')}</div>`,
+    ['Import'],
+    'a',
+  ],
   ['the one in an open dialog', `<dialog open>${input('a')}</dialog>${input('b')}${input('c')}`, [], 'a'],
 ])('files go to %s', async (_, html, clicks, id) => {
   await show(html);

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import type { EnvState } from '../../contracts/browserService.ts';
 import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts';
 import { withoutNumbers, wordsOnly } from '../../reading/words.ts';
-import { otherPlaceOf } from './meantPlace.ts';
+import { otherPlaceOf, withoutMarks } from './meantPlace.ts';
 import { childrenOf, type OutlineElement, type OutlineNode, writeNode, writeOutline } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
 import { type KeptReferences, keepReferences } from './redrawn.ts';
@@ -63,6 +63,8 @@ export class KnownOutlines {
   private isForAgent = true;
   /** What the agent went by when it wrote the answer that is being carried out. */
   private read: readonly OutlineNode[] = [];
+  /** What it has written or chosen with that answer until now. */
+  private written: string[] = [];
   /** What each reference has stood for, where nothing else was called so. */
   private readonly named = new Map<string, NamedThing>();
   /** By tab: whoever comes back to one finds everything as it was called there. */
@@ -115,10 +117,15 @@ export class KnownOutlines {
   /** The agent has read all that it was told so far. */
   beginAnswer(): void {
     this.read = this.last.at(-1) ?? [];
+    this.written = [];
+  }
+
+  noteWritten(text: unknown): void {
+    if (typeof text === 'string') this.written.push(...withoutMarks(text));
   }
 
   /** Whether earlier actions of the same answer have made another thing of it than the agent means. */
-  otherPlaceOf = (known: string) => otherPlaceOf(known, this.read, this.last.at(-1) ?? []);
+  otherPlaceOf = (known: string) => otherPlaceOf(known, this.read, this.last.at(-1) ?? [], this.written);
 
   isInLast = (known: string): boolean => this.nodesWhere(({ ref }) => ref === known).length > 0;
 

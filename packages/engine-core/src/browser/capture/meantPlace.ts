@@ -2,7 +2,8 @@
 // sort and filter by writing other things into the rows that are there, and then the same control belongs to another thing.
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
 
-const NAMED_BY_CONTENT = new Set(['cell', 'gridcell', 'row']);
+const CELLS = new Set(['cell', 'gridcell']);
+const NAMED_BY_CONTENT = new Set([...CELLS, 'row']);
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
 /** More than an entry of a list has. What stands in larger parts of a page may well be other, and they are the same. */
 const MOST_TEXTS = 20;
@@ -14,15 +15,21 @@ interface Place {
   texts: string[];
   /** No place beside it says just the same. */
   isUnique: boolean;
-  /** What the places before it say: all there is to tell one from another that says the same. */
-  before: string;
+  /** What the places beside it say. Those before it are all there is to tell one from another that says the same. */
+  others: string[];
+  index: number;
+  isCell: boolean;
 }
 
-/** Tells what a control is beside now, where that is another thing than it was beside when the agent read of it. */
+/**
+ * Tells what a control is beside now, where that is another thing than it was beside when the agent read of it. What the
+ * agent has written since then makes nothing another thing.
+ */
 export function otherPlaceOf(
   ref: string,
   read: readonly OutlineNode[],
   now: readonly OutlineNode[],
+  written: readonly string[],
 ): { was: string; is: string } | undefined {
   if (read === now) return undefined;
   const [then, today] = [pathTo(ref, read), pathTo(ref, now)];
@@ -37,16 +44,27 @@ export function otherPlaceOf(
     if (!isOneOfSeveral) continue;
     const [was, is] = [placeIn(before, then.at(-height)!), placeIn(after, today.at(-height)!)];
     if (was.texts.length > MOST_TEXTS) break;
-    if (!isSame(was, is)) return { was: inShort(was), is: inShort(is) };
+    if (!isSame(was, is) && !isWritten(was, is, written)) return { was: inShort(was), is: inShort(is) };
   }
   return undefined;
 }
 
 function isSame(was: Place, is: Place): boolean {
   if (was.isUnique && is.isUnique && String(was.texts) === String(is.texts)) return true;
-  if (was.own.length === 0) return was.before === is.before && String(was.texts) === String(is.texts);
+  if (was.own.length === 0)
+    return String(beforeIt(was)) === String(beforeIt(is)) && String(was.texts) === String(is.texts);
   const kept = was.own.filter(text => is.own.includes(text));
   return kept[0] === was.own[0] || kept.length * 2 > was.own.length;
+}
+
+/** The agent itself has written into it, and all else stands as it was. */
+function isWritten(was: Place, is: Place, written: readonly string[]): boolean {
+  if (was.index !== is.index) return false;
+  // What is written into one cell may change others of its row, but none of them moves.
+  if (was.isCell && was.others.length === is.others.length)
+    return is.others.some((texts, index) => texts !== was.others[index] && written.includes(texts));
+  const isNew = (text: string) => is.texts.includes(text) && !was.texts.includes(text);
+  return written.some(isNew) && was.others.every((texts, index) => texts === is.others[index]);
 }
 
 const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts).slice(0, 2).join(' ');
@@ -54,16 +72,22 @@ const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts
 const besidesOf = (path: readonly OutlineElement[], height: number, outline: readonly OutlineNode[]) =>
   path.length > height ? childrenOf(path.at(-height - 1)!) : outline;
 
-function placeIn(besides: readonly OutlineNode[], place: OutlineNode): Place {
-  const others = new Set(besides.flatMap(each => (each === place ? [] : textsIn(each))));
+function placeIn(besides: readonly OutlineNode[], place: OutlineElement): Place {
+  const beside = besides.filter(each => each !== place).map(textsIn);
+  const known = new Set(beside.flat());
   const texts = textsIn(place);
+  const others = beside.map(String);
   return {
-    own: texts.filter(text => LETTER.test(text) && !others.has(text)),
+    own: texts.filter(text => LETTER.test(text) && !known.has(text)),
     texts,
-    isUnique: !besides.some(each => each !== place && String(textsIn(each)) === String(texts)),
-    before: besides.slice(0, besides.indexOf(place)).flatMap(textsIn).join('\n'),
+    isUnique: !others.includes(String(texts)),
+    others,
+    index: besides.indexOf(place),
+    isCell: CELLS.has(place.role),
   };
 }
+
+const beforeIt = ({ others, index }: Place): string[] => others.slice(0, index).filter(Boolean);
 
 function pathTo(ref: string, nodes: readonly OutlineNode[]): OutlineElement[] | undefined {
   for (const node of nodes) {
@@ -85,7 +109,7 @@ function textsIn(node: OutlineNode): string[] {
   return [...own, ...withoutMarks(text), ...children.flatMap(textsIn)];
 }
 
-const withoutMarks = (text: string): string[] => {
+export const withoutMarks = (text: string): string[] => {
   const words = text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
   return words ? [words] : [];
 };

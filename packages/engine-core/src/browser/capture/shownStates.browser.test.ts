@@ -78,6 +78,12 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- listitem [looks=selected]: Date'],
   ],
   [
+    'no box to tick that is called selected and is not, nor a text that a field hides',
+    `<style>.menu li { cursor: pointer } .menu li + li { cursor: default }</style>
+     <p><input type="radio" class="is-selected"><input><input></p><ul class="menu"><li>Copy</li><li style="opacity:0">Undo</li></ul>`,
+    [],
+  ],
+  [
     'the chosen row and cell of a table that tells them by colours',
     `<style>.current { background: gold } .is-active { outline: 2px solid blue }</style>
      <table><tr><td>Ada</td><td>1</td></tr><tr class="current"><td class="is-active">Bo</td><td>2</td></tr></table>`,

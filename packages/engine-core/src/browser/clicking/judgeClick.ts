@@ -12,6 +12,9 @@ export function judgeClick(
 ): EnvStateMetadata {
   const isGreyed = !observed && aim.looksDisabled;
   if (isGreyed) session.note(`${aim.name} is greyed out, so it may be disabled at this moment.`);
+  const isUnseen = !observed && aim.isUnseen;
+  if (isUnseen)
+    session.note(`${aim.name} is invisible and takes no clicks, so people cannot use it at this moment.`);
   if (!mayReact && !observed) return {};
   const mode = clickEffectMode();
   if (mode !== 'off') {
@@ -26,7 +29,11 @@ export function judgeClick(
   const advises = mode === 'enforce' || (isBeyondControls && clickAtInteractiveDescendEnabled());
   // Repeating the click could undo it, or is of no use.
   const isRepeatable =
-    !clickTarget.disabled && !isGreyed && !aim.beside && !isPropertyOnlyEffectTarget(clickTarget);
+    !clickTarget.disabled &&
+    !isGreyed &&
+    !isUnseen &&
+    !aim.beside &&
+    !isPropertyOnlyEffectTarget(clickTarget);
   return {
     ...(mode !== 'off' && { effectObserved: observed }),
     ...(!observed && isBeyondControls && { noObservedEffect: true }),

@@ -19,7 +19,8 @@ export interface Press {
 const LIMIT_MS = 5000;
 /**
  * People hold a button for a moment, and apps count on it: what was typed is stored as its field loses the focus, when the
- * button goes down, and read from there when it comes up. Where nobody has typed, the agent need not wait for it.
+ * button goes down, and read from there when it comes up. Apps that time double clicks themselves take two presses of one
+ * millisecond for a single one. Anywhere else, the agent need not wait for it.
  */
 const HOLD_MS = 50;
 
@@ -31,12 +32,13 @@ export const opensTab = ({ opens = '' }: PageAim, { button, modifiers = [] }: Pr
 
 /** Presses where the aim points. The page learns of it only if the target is still there. */
 export async function press(page: Page, aim: PageAim, how: Press): Promise<PressReport> {
-  const { button, clickCount, modifiers = [], endsInput } = how;
+  const { button, clickCount = 1, modifiers = [], endsInput } = how;
   const { x, y } = aim.point!;
+  const delay = endsInput || clickCount > 1 ? HOLD_MS : 0;
   const click = async () => {
     for (const key of modifiers) await page.keyboard.down(key);
     try {
-      await page.mouse.click(x, y, { button, clickCount, delay: endsInput ? HOLD_MS : 0 });
+      await page.mouse.click(x, y, { button, clickCount, delay });
     } finally {
       for (const key of modifiers) await page.keyboard.up(key);
     }

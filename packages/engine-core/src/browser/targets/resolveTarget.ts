@@ -41,7 +41,7 @@ function explainMove({ view }: BrowserSession, written: string): string | undefi
   if (!place) return undefined;
   const [was, is] = [place.was, place.is].map(shorten);
   const change =
-    was === is ? `is one of several beside "${is}"` : `was beside "${was}" and is beside "${is}"`;
+    was === is ? 'cannot be told from others like it' : `was beside "${was}" and is beside "${is}"`;
   return `Ref ${ref} ${change} since the actions before it in this answer, so nothing was done.`;
 }
 

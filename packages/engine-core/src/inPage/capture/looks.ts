@@ -52,7 +52,9 @@ function signOf(part: Element, popups: Map<Element, boolean>): 'marked' | 'witho
 }
 
 function greyedEntryOf(part: Element, sign: 'marked' | 'without hand'): Element[] | undefined {
-  if (part.closest(NO_ENTRY) || !part.checkVisibility({ visibilityProperty: true })) return undefined;
+  // Editors hide a text for as long as they show a field in its place.
+  if (part.closest(NO_ENTRY) || !part.checkVisibility({ visibilityProperty: true, opacityProperty: true }))
+    return undefined;
   return entryPalerThanOthers(
     part,
     other => !isMarkedDisabled(other) && (sign === 'marked' || showsHand(other)),
@@ -180,6 +182,9 @@ const SAYS_CHOSEN = new RegExp(
 /** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
 const CHOSEN_IN_TABLES = ':is(td, th, tr)[class*=highlight i]:not([class*=today i])';
 
+/** These say it themselves, whatever they are called. */
+const BOXES_TO_TICK = 'input[type=checkbox], input[type=radio]';
+
 const isCalledChosen = (element: Element): boolean =>
   element.matches(CHOSEN_IN_TABLES) ||
   // "MuiSelected" and "is-selected" both say it.
@@ -200,7 +205,8 @@ const isOnlyPointedAt = (element: Element, popups: Map<Element, boolean>): boole
 export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
   const popups = new Map<Element, boolean>();
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
-    if (!isCalledChosen(element) || element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
+    if (!isCalledChosen(element) || element.matches(BOXES_TO_TICK)) continue;
+    if (element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);
     const beside = besides(entry);

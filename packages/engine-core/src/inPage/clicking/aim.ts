@@ -5,9 +5,9 @@ import { controlAround, customControlAround, isControl, isOpaque, linkAround } f
 import { isTextField } from '../elements/names.ts';
 import { closest, elementAt, elementsIn, isWithin, type Point } from '../elements/tree.ts';
 import { focusedElement, optionText } from '../fields/fieldState.ts';
-import { callIt, describeElement, describeTarget, foreignTargetOf, targetAround } from './describeClick.ts';
+import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
 import { drawnListOf } from './drawnLists.ts';
-import { bringIntoReach, findSpot, isDrawnUnder, isInFrameOf, type Spot, visibleBoxes } from './findSpot.ts';
+import { bringIntoReach, findSpot, isInFrameOf, isShapeOf, type Spot, visibleBoxes } from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
 import { guardPressOn } from './pressGuard.ts';
 
@@ -25,12 +25,12 @@ export interface Aim {
   clickTarget: ClickTarget;
   /** Greyed out, though the page does not tell so otherwise. */
   looksDisabled: boolean;
+  /** People neither see it nor can press it. */
+  isUnseen: boolean;
   /** Scripts cannot see here what a press does. */
   opaque: boolean;
   /** Address of the link that a press opens. */
   opens?: string;
-  /** The other site that gets the form of the button. */
-  sendsTo?: string;
   /** A native list, which the browser would open outside the page. */
   list?: NativeList;
   /** The browser asks for files after a press. */
@@ -106,9 +106,11 @@ function describeAim({ element, subject }: Target, hit: Element): Aim {
     clickedElement: describeElement(element),
     clickTarget: describeTarget(subject),
     looksDisabled: looksDisabled(subject),
+    isUnseen:
+      getComputedStyle(subject).pointerEvents === 'none' &&
+      !subject.checkVisibility({ opacityProperty: true }),
     opaque: isOpaque(hit),
     opens: linkAround(hit),
-    sendsTo: foreignTargetOf(subject),
     list: describeList(controlAround(element)),
     asksForFiles: subject.matches('input[type=file]:enabled'),
     framed: window !== window.top,
@@ -181,7 +183,7 @@ export async function guardPress(): Promise<boolean> {
     if (!(control ?? element).isConnected && placeOf(pressed ?? hit) === place) return true;
     if (!control) {
       const isPart = isWithin(hit, element) || isWithin(element, hit);
-      const isBehind = isInFrameOf(element, hit) || isDrawnUnder(hit, element);
+      const isBehind = isInFrameOf(element, hit) || isShapeOf(hit, element);
       return !pressed && (isPoint || isPart || isBehind);
     }
     // A page may have put a new copy in the place of the control.

@@ -71,9 +71,9 @@ export function describeTarget(target: Element): ClickTarget {
   };
 }
 
-/** A plain part of the page that holds controls is not called by their names. */
+/** A plain part of the page is not called by the controls that it holds, nor a drawing by its captions. */
 const nameOfTarget = (target: Element): string =>
-  isControl(target) || !target.querySelector('a, button, input, select, textarea, [role]')
+  isControl(target) || !target.querySelector('a, button, input, select, textarea, [role], text')
     ? accessibleNameOf(target)
     : (namesOf(target)[0] ?? '');
 
@@ -90,14 +90,6 @@ const asksForValidForm = (target: Element, form: HTMLFormElement): boolean =>
 
 const sendsForm = (target: Element): boolean =>
   ['submit', 'image'].includes((target as Partial<HTMLInputElement>).type ?? '');
-
-/** Where a button sends its form, if that is another site. */
-export function foreignTargetOf(target: Element): string | undefined {
-  if (!sendsForm(target)) return undefined;
-  const action = target.getAttribute('formaction') ?? formAround(target)?.getAttribute('action') ?? '';
-  const url = URL.parse(action, document.baseURI);
-  return url && url.host !== location.host ? url.href : undefined;
-}
 
 /** Also those that need not be filled in, but hold what the browser does not let pass. */
 const UNMET = 'input:enabled:invalid, select:enabled:invalid, textarea:enabled:invalid';

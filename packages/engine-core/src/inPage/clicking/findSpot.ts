@@ -115,18 +115,32 @@ function coreOf(target: Element): Element {
 function reaches(hit: Element, target: Element): boolean {
   const [pressed, meant] = [controlAround(hit), controlAround(target)];
   if (pressed === meant && pressed) return true;
+  if (isUnseenUpload(hit)) return true;
   if (isWithin(hit, target)) return !pressed;
   if (!pressed && isInFrameOf(target, hit)) return true;
+  if (!pressed && isShapeOf(hit, target)) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it.
-  const isBehind = isWithin(target, hit) || isDrawnUnder(hit, target);
-  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isBehind;
+  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
 }
 
-/** In a drawing a caption does not stand in its box, but after it in the same group. */
-export const isDrawnUnder = (shape: Element, caption: Element): boolean =>
-  shape instanceof SVGElement &&
+/** Apps lay the real input, unseen, over a button of their own looks, and people's clicks reach it. */
+const isUnseenUpload = (hit: Element): boolean =>
+  hit.matches('input[type="file"]') && getComputedStyle(hit).opacity === '0';
+
+/**
+ * In a drawing a caption does not stand in its box, but after it in the same group. Editors of diagrams lay a clear shape
+ * over both, which takes the presses.
+ */
+export const isShapeOf = (shape: Element, caption: Element): boolean =>
+  shape instanceof SVGGeometryElement &&
   isWithin(caption, parentOf(shape) ?? shape) &&
-  Boolean(shape.compareDocumentPosition(caption) & Node.DOCUMENT_POSITION_FOLLOWING);
+  (isClear(shape) || Boolean(shape.compareDocumentPosition(caption) & Node.DOCUMENT_POSITION_FOLLOWING));
+
+function isClear(shape: SVGElement): boolean {
+  const { opacity, fill, fillOpacity, stroke, strokeOpacity } = getComputedStyle(shape);
+  const isUnfilled = fill === 'none' || fillOpacity === '0';
+  return opacity === '0' || (isUnfilled && (stroke === 'none' || strokeOpacity === '0'));
+}
 
 /** How much larger the frame around a field is, in pixels. */
 const FRAME_WIDTH = 24;
@@ -205,15 +219,17 @@ const beginOf = (field: Element, { left, right }: DOMRect): number =>
 /** So many times as wide as its text, a box is mostly empty. */
 const WIDE = 3;
 
-/** Where the one text of a box stands, if a box further in holds it. */
+/** Where the one text of a box stands, if a box further in holds it. Drawings have an element for each line of a text. */
 function textBoxOf(target: Element): DOMRect | undefined {
   if (!target.firstElementChild) return undefined;
   const shown = textOf(target);
   if (!shown) return undefined;
+  const isPart = (text: string) =>
+    target instanceof SVGElement ? text !== '' && shown.startsWith(text) : text === shown;
   const texts = document.createTreeWalker(target, NodeFilter.SHOW_TEXT);
   const range = document.createRange();
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
-    if (collapse(node.textContent ?? '') !== shown) continue;
+    if (!isPart(collapse(node.textContent ?? ''))) continue;
     range.selectNodeContents(node);
     const box = insideWindow(range.getBoundingClientRect());
     return box.width >= 1 && box.height >= 1 ? box : undefined;

@@ -1,4 +1,3 @@
-import { linkAround } from '../elements/controls.ts';
 import { accessibleNameOf, collapse, fieldNameOf, isTextField, textOf } from '../elements/names.ts';
 import { closest, isBeyondEdge, type Point, parentOf } from '../elements/tree.ts';
 
@@ -31,8 +30,6 @@ export interface FieldState {
   selectsOwnText: boolean;
   /** Where the field's form goes, by any of its buttons. */
   sendsTo?: string[];
-  /** It is a link, to this address. */
-  opens?: string;
   /** Selects only. */
   options?: string[];
 }
@@ -90,7 +87,6 @@ export function stateOf(element: Element): FieldState {
       : (isTextField(element) || element.matches('[role=textbox]')) &&
         !(takes === 'keys' && servesCells(element)),
     ...(field.form && { sendsTo: targetsOf(field.form) }),
-    opens: linkAround(element),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
   };
 }

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { otherPlaceOf } from './meantPlace.ts';
+import type { OutlineNode } from './outline.ts';
+
+const table = (...rows: string[][]): OutlineNode[] =>
+  rows.map((cells, row) => ({
+    role: 'row',
+    ref: `r${row}`,
+    children: cells.map((text, cell) => ({ role: 'cell', ref: `r${row}c${cell}`, text })),
+  }));
+const list = (...names: string[]): OutlineNode[] =>
+  names.map((text, place) => ({
+    role: 'listitem',
+    ref: `i${place}`,
+    children: [{ role: 'button', name: 'Edit', ref: `b${place}` }, text],
+  }));
+
+test.each([
+  {
+    what: 'the next cell of a new row, though the sheet has added another one below',
+    read: table(['1', 'Lamp', '12'], ['2', '', '']),
+    now: table(['1', 'Lamp', '12'], ['2', 'Sofa', ''], ['3', '', '']),
+    refs: ['r1', 'r1c2'],
+  },
+  {
+    what: 'an entry with a new name',
+    read: list('Desk', 'Rug'),
+    now: list('Sofa', 'Rug'),
+    refs: ['i0', 'b0'],
+  },
+])('what the agent has written leaves its references as they are: $what', ({ read, now, refs }) => {
+  for (const ref of refs) {
+    expect(otherPlaceOf(ref, read, now, ['Sofa'])).toBeUndefined();
+    expect(otherPlaceOf(ref, read, now, [])).toBeDefined();
+  }
+});
+
+test('a cell is not taken for that of another column which has come in its place', () => {
+  const [read, now] = [table(['Lamp', '7', '7', '9']), table(['Lamp', '7', '9', '7'])];
+  expect(otherPlaceOf('r0c2', read, now, ['Price'])).toBeDefined();
+});
+
+test('an entry that the app has put elsewhere under its new name is not taken for the one that was there', () => {
+  const [read, now] = [list('Desk', 'Rug', 'Vase'), list('Art', 'Desk', 'Vase')];
+  for (const ref of ['b0', 'b1']) expect(otherPlaceOf(ref, read, now, ['Art'])).toBeDefined();
+});
