@@ -1,4 +1,4 @@
-import type { AttachmentMeta, RevealedFact } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage, RevealedFact } from '@zorvanta/shared-types';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
@@ -26,6 +26,8 @@ export class ChatState {
   turnIndex = 0;
   /** So many of the newest messages tell enough of the chat, which may have thousands. */
   messagesToRead = 100;
+  /** All that the user has written before the latest turn. */
+  userMessages: readonly ChatMessage[] | undefined;
   /** Number of this agent's latest child. */
   childCounter = 0;
   /** The highest number of a child that the chat had before this agent was there. */

@@ -65,6 +65,8 @@ export class CoordinatorTurn {
   messageAt: number | undefined;
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */
   messages: readonly ChatMessage[] = [];
+  /** All that the user wrote before, from the chat's beginning, without typed passwords. */
+  userTexts: readonly string[] = [];
   /** Made fit for the turn at the first need. */
   conversation: Promise<void> | undefined;
 

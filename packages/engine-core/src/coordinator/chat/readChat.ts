@@ -19,13 +19,28 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
     ({ role, timestamp }) => timestamp < messageAt || (timestamp === messageAt && role !== 'user'),
   );
   for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
-  for (const { role, text } of earlier) {
-    if (role === 'user' && text) rememberTypedSecrets(runtime, text);
-  }
+  chat.userMessages = await readUserMessages(runtime, earlier, messages.length < FEWEST_TO_READ);
+  for (const { text } of chat.userMessages) if (text) rememberTypedSecrets(runtime, text);
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
   );
+  turn.userTexts = chat.userMessages.map(({ text = '' }) => withoutTypedSecrets(runtime, text));
   return stored ?? given;
+}
+
+/** What the user has forbidden holds however long ago that was. The whole chat is read for it once. */
+async function readUserMessages(
+  { sessionId, baseDeps, chat }: LeadAgent,
+  newest: readonly ChatMessage[],
+  isWhole: boolean,
+): Promise<ChatMessage[]> {
+  const begin = newest[0]?.timestamp ?? 0;
+  const known =
+    chat.userMessages ??
+    (isWhole ? [] : await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false }));
+  return [...known.filter(({ timestamp }) => timestamp < begin), ...newest].filter(
+    ({ role }) => role === 'user',
+  );
 }
 
 const FEWEST_TO_READ = 100;

@@ -8,12 +8,12 @@ import { appAt } from '../../scope/navigationBoundary.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
-import { isNoGap, NEEDS_CREDENTIALS } from '../scoping/leftOut.ts';
+import { isNoGap } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
 import { childDraftTestCases } from './drafts.ts';
-import { NOBODY_SENT, whatStoppedChild } from './notTested.ts';
+import { NOBODY_SENT, STOPPED, whatStoppedChild } from './notTested.ts';
 import { reviseDrafts } from './revision.ts';
 
 interface CardAreas {
@@ -32,9 +32,7 @@ export function arrangeAreas(
   faultyRuns: ReadonlySet<string>,
 ): CardAreas {
   const arrangement = assignClaims(turn, areas);
-  const ended = listUntested(turn, arrangement);
-  const isNew = ({ area }: UntestedArea) => !ended.some(known => areaNamesMatch(known.area, area));
-  const untested = [...ended, ...leftOpen(turn).filter(isNew)];
+  const untested = listUntested(turn, arrangement);
   const ofOthers = arrangement.works
     .filter(({ child }) => isOfOtherTask(turn, child))
     .map(({ name }) => name);
@@ -58,7 +56,6 @@ export const isOfOtherTask = ({ asked }: CoordinatorTurn, child: ChildState): bo
   wasGivenUp(child) && !asked.some(({ at }) => at <= child.startTime);
 
 const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? STOPPED : whatStoppedChild(child));
-const STOPPED = 'It was stopped, and not taken up again.';
 
 // ---- Who tested what
 
@@ -172,21 +169,12 @@ const hasWorked = (child: ChildState): boolean =>
 const isCheck = ({ type, criteria = [] }: DraftTestCase['steps'][number]): boolean =>
   type.startsWith('verify') || criteria.length > 0;
 
-const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildState[] =>
+export const triesOf = ({ childStates }: CoordinatorTurn, areaLabel: string): ChildState[] =>
   [...childStates.values()].filter(({ label }) => areaLabelKey(label) === areaLabelKey(areaLabel));
 
 /** Whoever is sent to an area again has to do what is still missing there. */
 const latestTry = (turn: CoordinatorTurn, child: ChildState): ChildState =>
-  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? takenUpBy(turn, child) ?? child;
-
-/** "As a guest", said while an agent tests the checkout, gives its successor another name: "Guest checkout". */
-const takenUpBy = (turn: CoordinatorTurn, stopped: ChildState): ChildState | undefined =>
-  testersOf(turn).findLast(
-    each =>
-      !wasGivenUp(each) &&
-      areaNamesMatch(each.label, stopped.label) &&
-      turn.asked.some(({ at }) => at > stopped.startTime && at <= each.startTime),
-  );
+  triesOf(turn, child.label).findLast(each => !wasGivenUp(each)) ?? child;
 
 function statusOf(child: ChildState, hasDefects: boolean, claim?: AreaClaim): TestedArea['status'] {
   if (hasTested(child)) {
@@ -257,7 +245,8 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
   return [
     ...works
       .map(({ name, child }) => ({ name, child: latestTry(turn, child) }))
-      .filter(({ child }) => !hasTested(child))
+      // What was given up may go on under another name.
+      .filter(({ child }) => !hasTested(child) && (!wasGivenUp(child) || isOfOtherTask(turn, child)))
       .map(({ name, child }) => ({ area: name, reason: reasonOf(child) })),
     ...[...turn.untestedAreas]
       .filter(([area]) => triesOf(turn, area).length === 0)
@@ -266,27 +255,6 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
       .filter(({ name }) => ![...turn.untestedAreas.keys()].some(area => areaNamesMatch(area, name)))
       .map(({ name }) => ({ area: name, reason: NOBODY_SENT })),
   ];
-}
-
-/**
- * What the last card of the same request calls untested, and nobody has tested since: "also the wishlist" does not complete
- * a test of the whole app. What was asked for by name is read from the request itself.
- */
-function leftOpen(turn: CoordinatorTurn): UntestedArea[] {
-  const askedAt = turn.asked[0]?.at ?? Number.POSITIVE_INFINITY;
-  const since = turn.messages.filter(({ timestamp }) => timestamp > askedAt);
-  const planned = cardsOf(since, 'scope').flatMap(({ data }) => data.areas ?? []);
-  const testers = testersOf(turn).filter(hasTested);
-  const tested = testers.flatMap(({ label, result }) => [
-    label,
-    ...(result?.coverage ?? []).map(({ area }) => area),
-  ]);
-  // What lies behind a login has no names until somebody gets in.
-  const isLockedOut = !testers.some(({ intent }) => intent?.area.authMode === 'precondition');
-  const isOpen = ({ area, reason }: UntestedArea) =>
-    planned.some(({ name }) => areaNamesMatch(name, area)) || (isLockedOut && reason === NEEDS_CREDENTIALS);
-  const last = cardsOf(since, 'findings').at(-1)?.data.verdict.not_tested ?? [];
-  return last.filter(each => isOpen(each) && !tested.some(name => areaNamesMatch(name, each.area)));
 }
 
 /** By its own account. */

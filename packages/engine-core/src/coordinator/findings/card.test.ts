@@ -422,6 +422,19 @@ test('an issue does not hide a fault that an agent tells of in words alone', asy
   await next.end();
 });
 
+test('where the lead agent gives no reason, the card tells what each agent says of its area', async () => {
+  const { chat, end, present } = await turnWith([
+    explorer('Cart', { summary: 'Adds up to 6.' }),
+    explorer('Search', { summary: 'Finds mugs.' }),
+  ]);
+  await present({ tested_areas: [], verdict: {} });
+  expect(findingsIn(chat)[0]!.data.verdict).toMatchObject({
+    recommendation: 'ship',
+    rationale: 'Cart: Adds up to 6. Search: Finds mugs.',
+  });
+  await end();
+});
+
 test('the few clicks of an agent that was stopped early are no plan to save', async () => {
   const clicks = [{ type: 'action' as const, text: 'Open the cart' }];
   const check = { type: 'verify' as const, text: 'The total is shown' };
@@ -686,15 +699,25 @@ test('a mere look at the pages is no test', async () => {
   await end();
 });
 
+/** Whoever compares the reports with what was left over finds these areas in them. */
+const finding = (...areas: string[]) =>
+  newCoordinator({
+    question: (_, tool = '') =>
+      callTool(tool, {
+        faults: [],
+        parts: ['The shop', ...areas].map(part => ({ part, testedBy: 'It was opened' })),
+      }),
+  });
+
 test.each([
-  ['Guest checkout', 'ship', []],
-  ['Search', 'conditional_ship', ['Checkout']],
-])('an agent that was stopped by "as a guest", and a test of "%s": %s', async (label, headline, left) => {
+  ['Order as guest', ['Checkout'], 'ship', []],
+  ['Search', [], 'conditional_ship', ['Checkout']],
+])('an agent was stopped by "as a guest", and then came "%s"', async (label, found, headline, left) => {
   const wasStopped = { isEarlier: true, status: 'interrupted', startTime: 2 } as const;
-  const { chat, turn, present } = await turnWith([
-    explorer('Checkout', stopped, wasStopped),
-    explorer(label, {}, { startTime: 4 }),
-  ]);
+  const { chat, turn, present } = await turnWith(
+    [explorer('Checkout', stopped, wasStopped), explorer(label, {}, { startTime: 4 })],
+    finding(...found),
+  );
   turn.asked = [
     { text: 'Test the checkout', at: 1 },
     { text: 'as a guest', at: 3 },
@@ -705,14 +728,16 @@ test.each([
 });
 
 test.each([
-  ['Wishlist', 'conditional_ship', ['Sign-in', 'Behind the login']],
-  ['Sign-in', 'conditional_ship', ['Wishlist', 'Behind the login']],
-  ['Wishlist and sign-in', 'conditional_ship', ['Behind the login']],
-  ['Wishlist, sign-in and behind the login', 'ship', []],
+  ['Wishlist', [], 'conditional_ship', ['Sign-in', 'Behind the login']],
+  ['Rest of the shop', ['Wishlist', 'Sign-in'], 'conditional_ship', ['Behind the login']],
+  ['Rest of the shop', ['Wishlist', 'Sign-in', 'Behind the login'], 'ship', []],
 ])(
-  'after a test of the whole app that left two areas for later, one of "%s" ends with %s',
-  async (label, headline, left) => {
-    const { chat, turn, present } = await turnWith([explorer(label, {}, { startTime: 4 })]);
+  'a test of the whole app left areas for later, and then came "%s" with %j',
+  async (label, found, headline, left) => {
+    const { chat, turn, present } = await turnWith(
+      [explorer(label, {}, { startTime: 4 })],
+      finding(...found),
+    );
     const card = (type: string, data: object) => ({
       ...chat.store.messages[0]!,
       ...{ timestamp: 2, actionName: 'present_checkpoint', actionArgs: { type, data } },

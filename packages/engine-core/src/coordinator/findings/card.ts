@@ -17,7 +17,7 @@ import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import { requestTested } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
-import { areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
+import { areaLabelKey, areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
 import { showBarrier } from '../sending/barrier.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
@@ -28,6 +28,7 @@ import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
+import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
 import { placesOf } from './places.ts';
 import { reviseCard } from './revision.ts';
@@ -161,13 +162,19 @@ async function buildFindings(
     appUrl: session.config.initialUrl,
   });
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
+  const left = leftOver(runtime);
+  const reasons = new Map(left.map(({ area, reason }) => [areaLabelKey(area), reason]));
   const ownWords = await readOwnWords(runtime, {
     ...{ request, children, notTested, issues },
+    leftOver: left.map(({ area }) => area),
     before: testedBefore(turn),
   });
   const missing = ownWords.missing
     .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
-    .map(area => ({ area, reason: 'Asked for, but nobody tested it.' }));
+    .map(area => ({
+      area,
+      reason: reasons.get(areaLabelKey(area)) ?? 'Asked for, but nobody tested it.',
+    }));
   const verdict = settleVerdict(claims.verdict, {
     children,
     issues,

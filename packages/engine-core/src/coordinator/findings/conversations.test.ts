@@ -21,12 +21,28 @@ interface Message {
 
 const [NEW, MORE, INSTEAD] = ['QA_TASK_SPECIFIC', 'QA_TASK_CONTINUATION', 'QA_TASK_SPECIFIC INSTEAD'];
 const FIRST: Message = { text: `Test the cart and the login, ${LIMIT}`, labels: [NEW, ''] };
+/** A look around finds all parts, and some of them are left for later. */
+const WHOLE: Message = { text: `Test the whole shop, ${LIMIT}`, labels: ['QA_TASK_BROAD'] };
+const SCOPE = callTool('present_checkpoint', {
+  type: 'scope',
+  title: 'Scope',
+  data: {
+    areas: PARTS.map((name, place) => ({
+      ...{ name, url: `https://shop.test/${name}`, reason: '', requires_auth: false },
+      risk: place < 3 ? 'high' : 'low',
+      origin: 'discovered',
+    })),
+    needs: [],
+    initial_plans: PARTS.map(area => ({ area, url: `https://shop.test/${area}`, focus: [] })),
+  },
+});
 const LATER: readonly Message[] = [
   { text: 'Also the search', labels: [NEW, MORE, ''], part: 'search' },
   { text: 'And the profile, please', labels: [NEW, MORE, ''], part: 'profile' },
   { text: 'No, I meant the coupon', labels: [INSTEAD], part: 'coupon' },
   { text: 'As a guest', labels: [MORE] },
   { text: 'Go on, with two mugs', labels: [MORE] },
+  { text: 'Now the rest', labels: [MORE] },
   { text: 'continue', labels: [''] },
   { text: 'stop', labels: [''] },
   { text: 'How does it look?', labels: ['CONVERSATION ASKS_FOR_VERDICT'] },
@@ -62,22 +78,42 @@ function chanceOf(seed: number) {
 
 async function converse(seed: number) {
   const { next, pick } = chanceOf(seed);
+  const isWhole = next() < 0.4;
+  const isParallel = next() < 0.5;
   const story: string[] = [];
-  const wanted = new Set(['cart', 'login']);
+  const wanted = new Set(isWhole ? PARTS : ['cart', 'login']);
+  /** What each name of an area stands for. */
+  const aliases = new Map<string, readonly string[]>([
+    ['The rest of the app', PARTS],
+    ['Behind the login', PARTS],
+    // So the small model calls a task that came in the user's own words.
+    ['An earlier task was done.', ['cart', 'login']],
+  ]);
   const tested = new Set<string>();
   const works = new Map<string, Work>();
-  let label = '';
+  const labelOf = new Map<string, string>();
   let whileAtWork: (() => void) | undefined;
 
   let chat = newCoordinator({
+    config: { parallelChildren: isParallel },
+    deps: { maxConcurrentChildren: 1 },
     question(prompt) {
+      const [, label = ''] = [...labelOf].find(([text]) => prompt.trimEnd().endsWith(text)) ?? [];
       if (prompt.includes('It stands still')) return say(label === INSTEAD ? 'OTHER' : 'ANSWER');
       if (prompt.includes('exactly one token')) return say(label);
       const [, request, reports = ''] = /Request: (.*)\n\nReports:(.*)/s.exec(prompt) ?? [];
       if (request === undefined) return undefined;
-      const parts = PARTS.filter(part => request.includes(part)).map(part => ({
+      const done = reports.split('\n').filter(line => !line.includes('has not done its work'));
+      const [wish = '', left = ''] = request.split('with this very name');
+      const named = PARTS.filter(part => wish.includes(part));
+      const others = [...PARTS, ...aliases.keys()].filter(name => `${left}\n`.includes(`- ${name}\n`));
+      const parts = [...named, ...others].map(part => ({
         part,
-        testedBy: reports.includes(`The ${part} opens`) ? 'It opens' : '',
+        testedBy: (aliases.get(part) ?? [part]).every(each =>
+          done.some(line => line.includes(`The ${each} opens`)),
+        )
+          ? 'It opens'
+          : '',
       }));
       return callTool('answer', {
         faults: [],
@@ -85,10 +121,14 @@ async function converse(seed: number) {
       });
     },
     explorer(task) {
-      const [, part] = /Look at the (\w+)\./.exec(task) ?? [];
+      if (task.includes('map the site structure')) return TESTED;
+      const [, sentTo] = /Look at: ([\w, ]+)\./.exec(task) ?? [];
+      const area = PARTS.find(part => task.includes(`the ${part} area`));
+      if (area && !works.has(area)) works.set(area, pick(LIKELY));
       // In the user's own words it was sent to all of them.
-      const parts = part ? [part] : [...works.keys()].filter(each => works.get(each) === 'all');
-      const work = part ? works.get(part)! : parts.length > 0 ? 'all' : 'nothing';
+      const parts =
+        sentTo?.split(', ') ?? (area ? [area] : [...works.keys()].filter(each => works.get(each) === 'all'));
+      const work = parts[0] ? (works.get(parts[0]) ?? 'all') : 'nothing';
       return [...WORK[work], report(ENDS[work], parts)];
     },
     atMoment(name) {
@@ -99,18 +139,28 @@ async function converse(seed: number) {
   });
 
   async function send({ text, labels, part }: Message, isBusy = false) {
-    label = pick(labels);
+    const label = pick(labels);
+    labelOf.set(text, label);
     if (part && (label === INSTEAD || (label !== MORE && !isBusy))) wanted.clear();
     if (part) wanted.add(part);
     works.clear();
-    for (const each of wanted) if (next() < 0.4) works.set(each, pick(LIKELY));
+    const chosen = [...wanted].filter(() => next() < 0.6);
+    const jobs = next() < 0.3 && chosen[0] ? [chosen] : chosen.map(part => [part]);
+    const orders = jobs.map(parts => {
+      const work = pick(LIKELY);
+      for (const part of parts) works.set(part, work);
+      const label = pick([...parts, ...parts, 'Rest of the shop', 'What is left', 'Order something']);
+      if (!PARTS.includes(label)) aliases.set(label, [...(aliases.get(label) ?? []), ...parts]);
+      return callTool('spawn_agent', {
+        ...{ type: 'explorer', label, prompt: `Look at: ${parts.join(', ')}.` },
+        background: next() < 0.5,
+      });
+    });
     story.push(`${isBusy ? '(at work) ' : ''}${text} [${label}] ${JSON.stringify([...works])}`);
     const tested_areas = [...wanted].map(name => ({ name, status: 'clean' }));
     const data = { tested_areas, verdict: { recommendation: 'ship', rationale: 'All fine.' } };
     chat.script(
-      ...[...works.keys()].map(each =>
-        callTool('spawn_agent', { type: 'explorer', label: each, prompt: `Look at the ${each}.` }),
-      ),
+      ...(labels === WHOLE.labels ? [SCOPE] : orders),
       pick([
         say('All fine.'),
         say('Done.'),
@@ -131,26 +181,33 @@ async function converse(seed: number) {
       if (!card) return;
       const { recommendation } = card.data.verdict;
       const untested = [...wanted].filter(part => !tested.has(part));
-      const isWrong = recommendation === 'ship' && (untested.length > 0 || card.data.reported_issues?.length);
-      story.push(`=> ${recommendation}${isWrong ? `, WRONG: nobody has tested ${untested}` : ''}`);
+      const isWrong = recommendation === 'ship' && (untested.length > 0 || chat.store.issues.size > 0);
+      story.push(
+        `=> ${recommendation}${isWrong ? `, WRONG: untested are "${untested}", and filed ${chat.store.issues.size}` : ''}`,
+      );
     });
 
   listen();
-  await send(FIRST);
+  // The first words may be cut short, too.
+  let others: Promise<void>[] = [];
+  const interrupt = (messages: readonly Message[]) => {
+    whileAtWork = () => {
+      others = messages.map(message => send(message, true));
+    };
+  };
+  if (next() < 0.3) interrupt([pick(LATER)]);
+  await send(isWhole ? WHOLE : FIRST);
+  await Promise.all(others);
   for (let left = 2 + Math.floor(next() * 3); left > 0; left -= 1) {
     if (next() < 0.15) {
       chat = chat.restart();
       listen();
     }
-    const [message, meanwhile] = [pick(LATER), pick(LATER)];
-    let second: Promise<void> | undefined;
-    if (next() < 0.4) {
-      whileAtWork = () => {
-        second = send(meanwhile, true);
-      };
-    }
-    await send(message);
-    await second;
+    others = [];
+    const chance = next();
+    if (chance < 0.4) interrupt([pick(LATER), pick(LATER)].slice(chance < 0.15 ? 0 : 1));
+    await send(pick(LATER));
+    await Promise.all(others);
     whileAtWork = undefined;
   }
   const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));

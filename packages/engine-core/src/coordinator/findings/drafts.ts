@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { LayoutPreset, PlanStep } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { DraftTestCase } from '../../contracts/explorer.ts';
@@ -17,6 +17,28 @@ export function draftedSteps({ childStates, messages }: CoordinatorTurn): PlanSt
 
 export const collectPriorDraftSteps = (areas: FindingsCheckpointData['tested_areas'] = []): PlanStep[] =>
   areas.flatMap(({ draft_steps = [] }) => draft_steps);
+
+/** The size in which an agent went the way that these steps tell. The address alone, with which all begin, is no way. */
+export function layoutOfDraft(
+  { childStates, messages }: CoordinatorTurn,
+  steps: readonly PlanStep[],
+): LayoutPreset | undefined {
+  const texts = new Set(steps.map(({ text }) => text));
+  const sharedWith = (draft: readonly PlanStep[] = []) => draft.filter(({ text }) => texts.has(text)).length;
+  const [closest] = [
+    ...cardsOf(messages, 'findings')
+      .flatMap(({ data }) => data.tested_areas ?? [])
+      .map(({ draft_steps, layout }) => ({ layout, shared: sharedWith(draft_steps) })),
+    ...[...childStates.values()].map(({ result, intent }) => ({
+      layout: intent?.area.layout,
+      shared: sharedWith(result?.draftTestCase?.steps),
+    })),
+  ]
+    // Of equals the latest.
+    .toReversed()
+    .toSorted((one, other) => other.shared - one.shared);
+  return closest && closest.shared > 1 ? closest.layout : undefined;
+}
 
 /** Of several tries at an area the one that counts: who is sent there again and fails has a plan of its first steps only. */
 export function childDraftTestCases(children: Iterable<ChildState>): Map<string, DraftTestCase> {

@@ -2,6 +2,7 @@
 import type { ChildState } from '../../contracts/coordinator.ts';
 
 export const NOBODY_SENT = 'No agent tested this area.';
+export const STOPPED = 'It was stopped, and not taken up again.';
 
 /** Of a child that came back without a test. */
 export function whatStoppedChild(child: ChildState): string {

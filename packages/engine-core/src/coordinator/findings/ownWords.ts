@@ -6,8 +6,9 @@ import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
-import { verdictOf } from '../sending/child/testedAreas.ts';
+import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
 import type { EarlierTest } from './areas.ts';
+import { whyNotTested } from './notTested.ts';
 
 export interface OwnWords extends ToldInWords {
   /** The model gave no answer, so nobody knows. */
@@ -18,6 +19,8 @@ interface Work {
   request: string;
   children: readonly ChildState[];
   notTested: FindingsVerdict['not_tested'];
+  /** Names of areas that agents may have tested since, under others. */
+  leftOver: readonly string[];
   issues: readonly FindingsIssue[];
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
@@ -25,10 +28,10 @@ interface Work {
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  { request, children, notTested, issues, before }: Work,
+  { request, children, notTested, leftOver, issues, before }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
-  if (speakers.length === 0) return { faults: [], missing: [] };
+  if (speakers.length === 0) return { faults: [], missing: [...leftOver] };
   // Also beside filed issues: the user may dismiss them all.
   const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
   const left = notTested.filter(({ reason }) => !isNoGap(reason));
@@ -39,7 +42,7 @@ export async function readOwnWords(
   });
   try {
     const told = await readReports(
-      { reports: [...speakers.map(reportOf), ...earlier, ...gaps], issues, request, isClear },
+      { reports: [...speakers.map(reportOf), ...earlier, ...gaps], issues, request, leftOver, isClear },
       {
         model: runtime.model,
         maxRetries: 1,
@@ -53,14 +56,15 @@ export async function readOwnWords(
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', "The agents' own words were not read", details);
   }
-  return { faults: [], missing: [], isUnread: true };
+  return { faults: [], missing: [...leftOver], isUnread: true };
 }
 
 /** Of an agent that broke off, the runtime speaks. */
 const isInOwnWords = (result: ChildState['result']): boolean =>
   result?.status === 'completed' || result?.status === 'blocked';
 
-function reportOf({ label, run, result }: ChildState): string {
+function reportOf(child: ChildState): string {
+  const { label, run, result } = child;
   if (run) return `${label}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
   const { deeds = [], coverage = [], summary } = result!;
   const parts = {
@@ -71,5 +75,7 @@ function reportOf({ label, run, result }: ChildState): string {
   const lists = Object.entries(parts).flatMap(([name, items]) =>
     items.length > 0 ? `${name}: ${items.join('; ')}.` : [],
   );
-  return [`${label}.`, summary, ...lists].join(' ');
+  // It may call tested what it never came to.
+  const isUndone = !hasTested(child) && `This agent has not done its work: ${whyNotTested(child)}`;
+  return [`${label}.`, isUndone, summary, ...lists].filter(Boolean).join(' ');
 }

@@ -161,15 +161,19 @@ const MOST_CHARS = 800;
 
 /** It also tells what works, and what the test has left behind in the user's data. */
 function outcomeOf({ children, issues, ownWords }: VerdictEvidence): string {
-  const [only, ...others] = decisiveChildren(children);
-  if (!only || others.length > 0)
-    return issues.length > 0 || !children.some(hasTested)
-      ? ''
-      : 'Child testing completed without reported issues.';
-  const summary = (hasTested(only) && only.result?.summary.trim()) || '';
-  const told = summary.length > MOST_CHARS ? `${summary.slice(0, MOST_CHARS).trimEnd()}…` : summary;
-  // It may call tested what was not.
-  return told && ownWords.missing.length > 0 ? `The agent's own words: ${told}` : told;
+  const decisive = decisiveChildren(children);
+  const isOne = decisive.length === 1;
+  const testers = decisive.filter(hasTested);
+  if (testers.length === 0 || (issues.length > 0 && !isOne)) return '';
+  const summaries = testers.flatMap(({ label, result }) => {
+    const summary = result?.summary.trim();
+    return summary ? (isOne ? summary : `${label}: ${summary}`) : [];
+  });
+  const all = summaries.join(' ');
+  const told = all.length > MOST_CHARS ? `${all.slice(0, MOST_CHARS).trimEnd()}…` : all;
+  if (!told) return isOne ? '' : 'Child testing completed without reported issues.';
+  // They may call tested what was not.
+  return ownWords.missing.length > 0 ? `What the agents say of it: ${told}` : told;
 }
 
 function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendation): string[] {

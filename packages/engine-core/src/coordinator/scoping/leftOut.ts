@@ -1,6 +1,7 @@
 // Why nobody is sent to an area of the scope, in words for the user.
 
 export const NEEDS_CREDENTIALS = 'Requires credentials — add project credentials to test this area.';
+export const NOT_MAPPED = 'Nobody has found out yet what else there is to test.';
 /** Less risky than what was tested. */
 export const DEFERRED = 'Deferred by prioritization — not run in this pass.';
 export const ACCOUNT_EXISTS =

@@ -1,6 +1,7 @@
 // From a scope to the card with its findings: every area is tested, or the card tells why not.
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlanItem, ScopeArea, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import { pause } from '../../ground/abort.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -357,3 +358,39 @@ test('a stopped scope does not start again with the answer to an agent of anothe
   await chat.send('123456');
   expect(chat.sentTo()).toEqual(['Cart', 'Login', 'Login']);
 });
+
+test.each([false, true])(
+  'areas whose turn had not come when the user wrote on stay untested, side by side: %s',
+  async parallelChildren => {
+    let next: Promise<void> | undefined;
+    const areas: Area[] = ['Cart', 'Search', 'Imprint'].map(name => ({ name, origin: 'user_scope' }));
+    const sendTo = (...labels: string[]) =>
+      chat.script(
+        ...labels.map(label => callTool('spawn_agent', { type: 'explorer', label, prompt: label })),
+      );
+    const chat = newChat(scopeOf(areas), {
+      config: { parallelChildren },
+      deps: { maxConcurrentChildren: 1 },
+      question: prompt =>
+        prompt.includes('exactly one token')
+          ? say(next ? 'QA_TASK_CONTINUATION' : 'QA_TASK_BROAD')
+          : undefined,
+      async atMoment(name) {
+        if (name !== 'explorer' || next || chat.sentTo().length === 0) return;
+        await pause(2);
+        sendTo('Cart', 'Wishlist');
+        next = chat.send('Also the wishlist');
+      },
+    });
+    await chat.send('Test the shop');
+    await next;
+    sendTo('Cart');
+    await chat.send('The cart again');
+    const cards = findingsIn(chat).map(({ data: { verdict } }) => [
+      verdict.recommendation,
+      ...verdict.not_tested.map(({ area }) => area),
+    ]);
+    const expected = ['conditional_ship', 'Search', 'Imprint'];
+    expect(cards).toEqual([expected, expected]);
+  },
+);

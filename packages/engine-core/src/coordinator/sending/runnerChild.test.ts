@@ -1,4 +1,9 @@
-import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import type {
+  ChatSession,
+  TestPlanRecord,
+  TestPlanV2Run,
+  TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { PlanRunner, RunnerDeps } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
@@ -83,6 +88,25 @@ test('plans run side by side, and each result names its own run', async () => {
     status: 'passed',
     run_id: 'run of a',
   });
+  await end();
+});
+
+test('a plan runs in the size that it was made in, and another one in that of the chat', async () => {
+  const store = new StoredWorld();
+  const phone = { layoutPreset: 'mobile', screenWidth: 390, screenHeight: 844 } as const;
+  store.plans.set('phone', { ...planNamed('phone'), config: phone });
+  store.plans.set('plain', planNamed('plain'));
+  const runner = new FakeRunner(store, 's');
+  const started = vi.spyOn(runner, 'startRun');
+  const chat = newCoordinator({ store, deps: { createRunner: () => runner } });
+  const end = await chat.beginTurn();
+  for (const id of ['phone', 'plain'])
+    await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
+  const { config } = chat.session;
+  expect(started.mock.calls.map(([session]) => (session as ChatSession).config)).toEqual([
+    { ...config, ...phone },
+    config,
+  ]);
   await end();
 });
 

@@ -2,6 +2,7 @@
 import {
   type ChatSession,
   runVerdict,
+  type SessionConfig,
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
@@ -86,7 +87,11 @@ async function runPlan(
   const { child, sender } = entered;
   const { createRunner, ...services } = tools;
   const { testPlanV2Repo } = runtime.baseDeps;
-  const own = childSession(session, { id: `${runtime.sessionId}:${child.id}`, kind: 'test_run' });
+  const own = childSession(session, {
+    id: `${runtime.sessionId}:${child.id}`,
+    kind: 'test_run',
+    config: inSizeOf(plan, session.config),
+  });
   const listening: (() => void)[] = [];
   try {
     const runner = createRunner(own.id, {
@@ -114,6 +119,13 @@ async function runPlan(
   } finally {
     for (const stop of listening) stop();
   }
+}
+
+/** A defect that only a phone shows would pass in the size of the chat. */
+function inSizeOf({ config: made }: TestPlanRecord, config: SessionConfig): SessionConfig {
+  if (!made?.screenWidth || !made.screenHeight) return config;
+  const { layoutPreset, screenWidth, screenHeight } = made;
+  return { ...config, layoutPreset, screenWidth, screenHeight };
 }
 
 /** Which run was this one's, the Runner itself says: the plan's newest record may be that of another. */

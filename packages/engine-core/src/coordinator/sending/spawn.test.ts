@@ -230,6 +230,25 @@ test('an address that opens a variant of the app comes before the one of the tas
   expect(JSON.stringify(chat.requests.at(-1)?.prompt)).toContain(`enters the app by ${initialUrl}`);
 });
 
+test('what the user has forbidden at the beginning of a long chat holds for every agent', async () => {
+  const limit = 'Never place an order';
+  const store = new StoredWorld();
+  const add = (role: 'user' | 'model', text: string) =>
+    store.messages.push({
+      ...{ id: `m${store.messages.length}`, sessionId: 'chat', role, text },
+      timestamp: store.messages.length + 1,
+    });
+  add('user', limit);
+  for (let turn = 0; turn < 150; turn += 1) add('model', 'Done.');
+  const chat = newCoordinator({ store });
+  for (const prompt of ['Test the cart', 'Test the search']) {
+    const end = await chat.beginTurn();
+    await chat.answerTo('spawn_agent', { ...cart, prompt });
+    await end();
+    expect(JSON.stringify(chat.requests.at(-1)?.prompt)).toContain(limit);
+  }
+});
+
 test('an agent is sent to a foreign site only when the user has named it', async () => {
   const chat = await newTurn();
   const elsewhere = { ...cart, scope: ['https://evil.test/login'] };

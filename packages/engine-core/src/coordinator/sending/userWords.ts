@@ -7,11 +7,11 @@ const MOST_CHARS = 8000;
  * scopes and plans. The latest message is there in full, and of a long chat what was said before it last.
  */
 export function describeUserWords(
-  { messages, goal }: Pick<CoordinatorTurn, 'messages' | 'goal'>,
+  { userTexts, goal }: Pick<CoordinatorTurn, 'userTexts' | 'goal'>,
   prompt: string,
 ): string | undefined {
   const isNew = (text: string) => text !== '' && !goal.includes(text) && !prompt.includes(text);
-  const earlier = messages.flatMap(({ role, text = '' }) => (role === 'user' && isNew(text) ? text : []));
+  const earlier = userTexts.filter(isNew);
   const latest = prompt.includes(goal) ? '' : goal;
   const words = [earlier.join('\n\n').slice(-MOST_CHARS), latest]
     .filter(Boolean)

@@ -1,6 +1,7 @@
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { callTool, newCoordinator } from '../coordinator.fixture.ts';
+import { allFine, explorer, turnWith } from '../findings/card.fixture.ts';
 
 const invoice = { storedPath: 'files/1', originalName: 'invoice.pdf', r2Url: 'https://files.test/1' };
 const total = {
@@ -197,4 +198,31 @@ test('no plan names files and servers of the user’s machine that only a page h
     store.messages.push({ id: text, sessionId: 'chat', role: 'user', timestamp: 1, text });
     expect((await answerTo('save_test_plan', args)).status, text).toBe('saved');
   }
+});
+
+test('a plan is saved with the size in which an agent went its way', async () => {
+  const wayTo = (text: string): PlanStep[] => [
+    { text: 'Open https://shop.test', type: 'setup' },
+    { text, type: 'action' },
+  ];
+  const drafted = (text: string) => ({ draftTestCase: { title: text, steps: wayTo(text) } });
+  const onPhone = { intent: { area: { layout: 'mobile' } } } as never;
+  const { chat, present, end } = await turnWith([
+    explorer('Menu', drafted('Open the menu'), onPhone),
+    explorer('Cart', drafted('Open the cart')),
+  ]);
+  const sizeOf = async (text: string) => {
+    const { planId } = await chat.answerTo('save_test_plan', { title: text, steps: wayTo(text) });
+    return chat.store.plans.get(planId as string)?.config?.screenWidth;
+  };
+  const sizes = async () => [
+    await sizeOf('Open the menu'),
+    await sizeOf('Open the cart'),
+    await sizeOf('Pay'),
+  ];
+  expect(await sizes()).toEqual([390, undefined, undefined]);
+  await present(allFine('Menu', 'Cart'));
+  await end();
+  await chat.beginTurn();
+  expect(await sizes()).toEqual([390, undefined, undefined]);
 });

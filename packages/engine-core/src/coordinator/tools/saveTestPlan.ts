@@ -5,6 +5,7 @@ import {
   newId,
   normalizeAuthSetup,
   type PlanStep,
+  screenOf,
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
@@ -26,7 +27,7 @@ import { saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
 import { validateDraftPlanSteps } from '../../tools/planStepValidation.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
-import { draftedSteps } from '../findings/drafts.ts';
+import { draftedSteps, layoutOfDraft } from '../findings/drafts.ts';
 import { latestTask } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
@@ -64,7 +65,10 @@ export async function handleSaveTestPlan(
     ...normalizeAuthSetup(completed, { authModeHint: args.authMode ?? earlierMode }),
     updatedAt: Date.now(),
   });
-  const plan = stored ? await changePlan(runtime, stored, write) : write(newPlan(session));
+  const layout = layoutOfDraft(runtime.turn, steps);
+  const plan = stored
+    ? await changePlan(runtime, stored, write)
+    : write({ ...newPlan(session), ...(layout && { config: screenOf(layout) }) });
   if (!plan) return refuse(CHANGED_SINCE);
   if (!stored) await testPlanV2Repo.upsert(plan);
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
