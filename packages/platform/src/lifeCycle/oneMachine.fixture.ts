@@ -1,10 +1,19 @@
 // What somebody does on one of several machines, by the same actions as the screens. Runs in a page of its own.
 import type { AuthUser, SignInTokens } from '@zorvanta/shared/records';
-import type { IssueRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import type { IssueRecord, IssueStatus, PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
+import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
 import { pageSettings } from '../bridge/pageSettings.ts';
+import { setAgentOrchestrator } from '../chats/turns/chatAgents.ts';
 import { changeProject } from '../projects/changeProject.ts';
 import { saveCredentialAction } from '../projects/credentials.ts';
-import { issuesAtom, loadIssuesAction, saveIssueAction, updateIssueStatus } from '../projects/issues.ts';
+import {
+  dismissedIssuesAtom,
+  issuesAtom,
+  loadIssuesAction,
+  resolvedIssuesAtom,
+  saveIssueAction,
+  updateIssueStatus,
+} from '../projects/issues.ts';
 import {
   createLabelAction,
   deleteLabelAction,
@@ -26,146 +35,230 @@ import {
   loadProjectTestPlansAction,
   testPlansAtom,
 } from '../projects/testPlans.ts';
-import { drainSyncQueue } from '../records/index.ts';
-import { getPlatform } from '../services/platformServices.ts';
+import { namedChanges } from '../records/cloud/peoplesFields.ts';
+import { isNewRecord } from '../records/cloud/recordChange.ts';
+import { listSyncEntries } from '../records/cloud/syncQueue.ts';
+import { drainSyncQueue, onOvertakenChange } from '../records/index.ts';
+import { startBatch } from '../runs/batches.ts';
+import { latestRunOf } from '../runs/latestRuns.ts';
+import { startPlanRun } from '../runs/planRuns.ts';
+import { setRunners } from '../runs/runnerRegistry.ts';
+import { batchRunAtom } from '../runs/whatRuns.ts';
 import { webAuthTokenStore } from '../signIn/tokens.ts';
 import { recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { readDurableRecords } from '../state/durableRecords.ts';
-import { toastsAtom } from '../state/toasts.ts';
 import { deleteTestPlan } from './deleteTestPlan.ts';
-import { recountChanges, refusedChangesAtom, sendAgain } from './outbox.ts';
 import { signOut } from './signOut.ts';
 import { startPlatform } from './startPlatform.ts';
 
 export interface Deed {
   what: string;
   recordId: string;
-  /** What was written, and stands nowhere else. Absent for a deletion. */
+  /** What the record says from then on, as nobody else has said it. Absent for a deletion. */
   word?: string;
-  /** What stood in its place on the screen. */
+  /** Of an issue. When others have decided the same, nothing is lost. */
+  decision?: string;
+  /** What stood in its place on the screen, or all that was deleted. */
   seen?: string;
   /** What the user was told when it did not work. */
   failure?: string;
 }
 
+/** What is known of it before it is done. */
+interface Intent extends Partial<Deed> {
+  /** Gives what only turns out then. */
+  work(): Promise<Partial<Deed> | undefined>;
+}
+
 const projectId = 'p1';
 type Pick1 = <T>(items: readonly T[] | undefined) => T | undefined;
 
-/** Each writes `word`, or deletes, and tells what it did. Nothing when there is nothing to do it to. */
-const DEEDS: Record<string, (pick: Pick1, word: string) => Promise<Deed | undefined>> = {
-  async 'make a plan'(_, word) {
-    const steps = [{ type: 'action' as const, text: 'Open the shop' }];
-    const { id } = await appStore.set(createTestPlanAction, { projectId, title: word, steps });
-    return { what: 'make a plan', recordId: id, word };
-  },
+const listOf = <T>(lists: Readonly<Record<string, T[] | undefined>>): T[] => lists[projectId] ?? [];
+const plans = () => listOf(appStore.get(testPlansAtom));
+const issues = () =>
+  [issuesAtom, resolvedIssuesAtom, dismissedIssuesAtom].flatMap(list => listOf(appStore.get(list)));
+const actionStep = (text: string): PlanStep => ({ type: 'action', text });
+
+/** Whoever has dismissed and confirmed it again has decided, too. */
+const decisionOf = ({ status, resolvedAt, dismissedAt }: Partial<IssueRecord>): string =>
+  JSON.stringify([status, resolvedAt, dismissedAt]);
+const statusOf = ({ status }: IssueRecord): string => `"status":"${status}"`;
+
+/** Nothing when there is nothing to do it to. */
+const DEEDS: Record<string, (pick: Pick1, word: string) => Intent | undefined> = {
+  'make a plan': (_, word) => ({
+    word,
+    async work() {
+      const steps = [actionStep('Open the shop')];
+      const { id } = await appStore.set(createTestPlanAction, { projectId, title: word, steps });
+      return { recordId: id };
+    },
+  }),
   'rename a plan': (pick, word) =>
-    changePlan(pick, 'rename a plan', word, plan => ({ seen: plan.title, change: () => ({ title: word }) })),
+    changePlan(
+      pick(plans()),
+      word,
+      ({ title }) => title,
+      () => ({ title: word }),
+    ),
   'add a step': (pick, word) =>
-    changePlan(pick, 'add a step', word, () => ({
-      change: ({ steps }) => ({ steps: [...steps, { type: 'action', text: word }] }),
-    })),
+    changePlan(pick(plans()), word, undefined, ({ steps }) => ({ steps: [...steps, actionStep(word)] })),
+  'rewrite the first step'(pick, word) {
+    const shown = pick(plans());
+    const seen = shown?.steps[0]?.text;
+    return changePlan(
+      shown,
+      word,
+      () => seen,
+      ({ steps: [first, ...others] }) => {
+        // The editor of the steps looks at this as well.
+        if (first?.text !== seen) throw new Error('The same steps were changed elsewhere.');
+        return { steps: [actionStep(word), ...others] };
+      },
+    );
+  },
   'tick a label': (pick, word) =>
-    changePlan(pick, 'tick a label', word, () => ({
-      change: ({ labels = [] }) => ({ labels: [...labels, word] }),
-    })),
-  async 'delete a plan'(pick) {
-    const plan = pick(appStore.get(testPlansAtom)[projectId]);
-    if (!plan) return undefined;
-    await appStore.set(deleteTestPlan, { projectId, testPlanId: plan.id });
-    return { what: 'delete a plan', recordId: plan.id };
+    changePlan(pick(plans()), word, undefined, ({ labels = [] }) => ({ labels: [...labels, word] })),
+  'delete a plan': pick =>
+    deletion(pick(plans()), ({ id }) => appStore.set(deleteTestPlan, { projectId, testPlanId: id })),
+  'make a label': (_, word) => ({
+    word,
+    work: async () => ({ recordId: (await appStore.set(createLabelAction, { projectId, name: word })).id }),
+  }),
+  'rename a label'(pick, word) {
+    const label = pick(listOf(appStore.get(labelsAtom)));
+    const work = async () => void (await appStore.set(updateLabelAction, { ...label!, name: word }));
+    return label && { recordId: label.id, word, seen: label.name, work };
   },
-  async 'make a label'(_, word) {
-    const { id } = await appStore.set(createLabelAction, { projectId, name: word });
-    return { what: 'make a label', recordId: id, word };
+  'delete a label': pick =>
+    deletion(pick(listOf(appStore.get(labelsAtom))), ({ id }) =>
+      appStore.set(deleteLabelAction, { projectId, labelId: id }),
+    ),
+  'note a fact': (_, word) => ({
+    word,
+    work: async () => ({ recordId: (await appStore.set(addMemoryAction, { projectId, text: word })).id }),
+  }),
+  'correct a fact'(pick, word) {
+    const item = pick(listOf(appStore.get(memoryAtom)));
+    const work = async () => void (await appStore.set(updateMemoryAction, { item: item!, text: word }));
+    return item && { recordId: item.id, word, seen: item.text, work };
   },
-  async 'rename a label'(pick, word) {
-    const label = pick(appStore.get(labelsAtom)[projectId]);
-    if (!label) return undefined;
-    await appStore.set(updateLabelAction, { ...label, name: word });
-    return { what: 'rename a label', recordId: label.id, word, seen: label.name };
-  },
-  async 'delete a label'(pick) {
-    const label = pick(appStore.get(labelsAtom)[projectId]);
-    if (!label) return undefined;
-    await appStore.set(deleteLabelAction, { projectId, labelId: label.id });
-    return { what: 'delete a label', recordId: label.id };
-  },
-  async 'note a fact'(_, word) {
-    const { id } = await appStore.set(addMemoryAction, { projectId, text: word });
-    return { what: 'note a fact', recordId: id, word };
-  },
-  async 'correct a fact'(pick, word) {
-    const item = pick(appStore.get(memoryAtom)[projectId]);
-    if (!item) return undefined;
-    await appStore.set(updateMemoryAction, { item, text: word });
-    return { what: 'correct a fact', recordId: item.id, word, seen: item.text };
-  },
-  async 'delete a fact'(pick) {
-    const item = pick(appStore.get(memoryAtom)[projectId]);
-    if (!item) return undefined;
-    await appStore.set(deleteMemoryAction, { projectId, memoryId: item.id });
-    return { what: 'delete a fact', recordId: item.id };
-  },
-  async 'file an issue'(_, word) {
+  'delete a fact': pick =>
+    deletion(pick(listOf(appStore.get(memoryAtom))), ({ id }) =>
+      appStore.set(deleteMemoryAction, { projectId, memoryId: id }),
+    ),
+  'file an issue'(_, word) {
     const now = Date.now();
     const id = `issue-${word}`;
     const issue = { id, projectId, title: word, description: '', status: 'confirmed', severity: 'low' };
     const rest = { category: 'logical', reproSteps: [], url: '', createdAt: now, updatedAt: now };
-    await appStore.set(saveIssueAction, { ...issue, ...rest } as unknown as IssueRecord);
-    return { what: 'file an issue', recordId: id, word };
+    const record = { ...issue, ...rest } as unknown as IssueRecord;
+    const work = async () => void (await appStore.set(saveIssueAction, record));
+    return { recordId: id, word, work };
   },
-  async 'resolve an issue'(pick) {
-    const issue = pick(appStore.get(issuesAtom)[projectId]);
+  'decide on an issue up to three times'(pick) {
+    const issue = pick(issues());
     if (!issue) return undefined;
-    await appStore.set(updateIssueStatus, { issueId: issue.id, status: 'resolved' });
-    return { what: 'resolve an issue', recordId: issue.id, word: '"status":"resolved"' };
+    const decisions: IssueStatus[] = ['dismissed', 'confirmed', 'resolved'];
+    let seen = issue.status === 'confirmed' ? decisionOf(issue) : statusOf(issue);
+    return {
+      ...{ recordId: issue.id, seen },
+      async work() {
+        let decided: IssueRecord | null = null;
+        for (const status of decisions.slice(0, pick([1, 2, 3]))) {
+          // Whoever goes on from a decision knows of all that say the same.
+          if (decided) seen += statusOf(decided);
+          decided = await appStore.set(updateIssueStatus, { issueId: issue.id, status });
+        }
+        return decided
+          ? { seen, word: decisionOf(decided), decision: statusOf(decided) }
+          : { failure: 'It has been deleted.' };
+      },
+    };
   },
-  async 'keep a result'(pick, word) {
-    const plan = pick(appStore.get(testPlansAtom)[projectId]);
-    if (!plan) return undefined;
-    const now = Date.now();
-    const run = { id: `run-${word}`, projectId, testPlanId: plan.id, sessionId: word, summary: word };
-    await getPlatform().data.testPlanRuns.upsert({
-      ...run,
-      status: 'passed',
-      createdAt: now,
-      updatedAt: now,
-    });
-    return { what: 'keep a result', recordId: run.id, word };
+  'change the project twice'(_, word) {
+    const project = appStore.get(projectsAtom).find(({ id }) => id === projectId);
+    const rename = (name: string) => changeProject(projectId, () => ({ name }));
+    const work = async () => void (await Promise.all([rename(word.toUpperCase()), rename(word)]));
+    if (!project || project.isOwner === false) return undefined;
+    return { recordId: projectId, word, seen: project.name, work };
   },
-  async 'save a password'(_, word) {
-    const { id } = await appStore.set(saveCredentialAction, { projectId, name: word, secret: word });
-    return { what: 'save a password', recordId: id, word };
-  },
-  async 'share or unshare'() {
+  'share or unshare'() {
     const project = appStore.get(projectsAtom).find(({ id }) => id === 'p2');
     if (!project || project.isOwner === false) return undefined;
-    const wordOf = (isShared = false) => `"orgShared":${isShared}`;
-    await changeProject('p2', () => ({ orgShared: !project.orgShared }), { awaitCloud: true });
-    const [word, seen] = [!project.orgShared, project.orgShared].map(wordOf);
-    return { what: 'share or unshare', recordId: 'p2', word, seen };
+    const { orgShared = false } = project;
+    const [seen, word] = [orgShared, !orgShared].map(isShared => `"orgShared":${isShared}`);
+    const share = () => changeProject('p2', () => ({ orgShared: !orgShared }), { awaitCloud: true });
+    return { recordId: 'p2', word, seen, work: async () => void (await share()) };
+  },
+  'save a password': (_, word) => ({
+    word,
+    async work() {
+      const { id } = await appStore.set(saveCredentialAction, { projectId, name: word, secret: word });
+      return { recordId: id };
+    },
+  }),
+  'run a plan'(pick) {
+    const plan = pick(plans());
+    return (
+      plan && {
+        async work() {
+          await startPlanRun(plan.id);
+          const { run } = appStore.get(latestRunOf(plan.id));
+          return run
+            ? { recordId: run.id, word: `"status":"${run.status}"` }
+            : { failure: 'It did not begin.' };
+        },
+      }
+    );
+  },
+  'run a batch'() {
+    const ids = plans().map(({ id }) => id);
+    return {
+      async work() {
+        startBatch(projectId, ids.slice(-2), 'sequential');
+        while (appStore.get(batchRunAtom)?.status === 'running') await moment();
+        const batch = appStore.get(batchRunAtom);
+        return batch
+          ? { recordId: batch.batchRunId, word: `"status":"${batch.status}"` }
+          : { failure: 'It did not begin.' };
+      },
+    };
   },
 };
 
-async function changePlan(
-  pick: Pick1,
-  what: string,
+const moment = () => new Promise(resolve => setTimeout(resolve, 100));
+
+function changePlan(
+  plan: TestPlanRecord | undefined,
   word: string,
-  edit: (shown: TestPlanRecord) => {
-    seen?: string;
-    change: (stored: TestPlanRecord) => Partial<TestPlanRecord>;
-  },
-): Promise<Deed | undefined> {
-  const shown = pick(appStore.get(testPlansAtom)[projectId]);
-  if (!shown) return undefined;
-  const { seen, change } = edit(shown);
-  const changed = await appStore.set(changeTestPlanAction, {
-    testPlanId: shown.id,
-    edit: stored => ({ ...stored, ...change(stored) }),
-  });
-  return { what, recordId: shown.id, word, seen, ...(!changed && { failure: 'It has been deleted.' }) };
+  seen: ((shown: TestPlanRecord) => string | undefined) | undefined,
+  change: (stored: TestPlanRecord) => Partial<TestPlanRecord>,
+): Intent | undefined {
+  const edit = (stored: TestPlanRecord) => ({ ...stored, ...change(stored) });
+  return (
+    plan && {
+      ...{ recordId: plan.id, word, seen: seen?.(plan) },
+      async work() {
+        const changed = await appStore.set(changeTestPlanAction, { testPlanId: plan.id, edit });
+        return changed ? {} : { failure: 'It has been deleted.' };
+      },
+    }
+  );
 }
+
+function deletion<T extends { id: string }>(
+  record: T | undefined,
+  remove: (record: T) => Promise<unknown>,
+): Intent | undefined {
+  const work = async () => void (await remove(record!));
+  return record && { recordId: record.id, seen: JSON.stringify(record), work };
+}
+
+let next: Intent | undefined;
+/** Told in words that pass, or that the user may have read before. */
+const overtaken: string[] = [];
 
 const machine = {
   deeds: Object.keys(DEEDS),
@@ -174,6 +267,14 @@ const machine = {
     pageSettings.webApiUrl = url;
     await webAuthTokenStore.setData({ ...tokens, user, expiresAt: Date.now() + 3_600_000, isBrought: true });
     appStore.set(recordsOwnerAtom, JSON.parse(localStorage.getItem('cache:owner') ?? 'null'));
+    // Plans run in this window, and end with it.
+    setAgentOrchestrator({
+      getOrCreateAgent: () => Promise.reject(new Error('Nobody chats')),
+      getExistingAgent: () => null,
+      removeAgent() {},
+    });
+    setRunners(async session => new ReplayRunner(session, 100));
+    onOvertakenChange(({ base, changed }) => void overtaken.push(`${base.id} ${JSON.stringify(changed)}`));
     await startPlatform();
     await machine.look();
   },
@@ -188,12 +289,19 @@ const machine = {
   },
 
   /** `chance`, between 0 and 1, chooses the record. */
-  async act(what: string, word: string, chance: number): Promise<Deed | undefined> {
-    const pick: Pick1 = (items = []) => items[Math.floor(chance * items.length)];
+  choose(what: string, word: string, chance: number): Deed | undefined {
+    next = DEEDS[what]!((items = []) => items[Math.floor(chance * items.length)], word);
+    if (!next) return undefined;
+    const { work: _, ...intent } = next;
+    return { what, recordId: '', ...intent };
+  },
+
+  /** Does what was chosen, and gives what has turned out. */
+  async act(): Promise<Partial<Deed>> {
     try {
-      return await DEEDS[what]!(pick, word);
+      return (await next!.work()) ?? {};
     } catch (error) {
-      return { what, recordId: '', word, failure: String(error) };
+      return { failure: String(error) };
     }
   },
 
@@ -203,34 +311,32 @@ const machine = {
       const { held = [], pending = [] } = await navigator.locks.query();
       return [...held, ...pending].filter(({ name }) => name?.startsWith('zorvanta-sync:'));
     };
-    while ((await names()).length > 0) await new Promise(resolve => setTimeout(resolve, 10));
+    while ((await names()).length > 0) await moment();
   },
 
-  /** Sends what waits, and gives how much is left. */
+  /** Sends what waits, and gives how much is left to do. */
   async settle(): Promise<number> {
     await drainSyncQueue();
-    return (await machine.waiting()).length;
+    const owner = appStore.get(recordsOwnerAtom);
+    const waiting = (await listSyncEntries(owner)).filter(({ status }) => status !== 'failed');
+    const unseen = Object.entries(localStorage).filter(
+      ([key, text]) => key.startsWith('zorvanta:sent:') && text.includes(`"userId":"${owner}"`),
+    );
+    return waiting.length + unseen.length;
   },
 
-  async waiting(): Promise<string[]> {
-    const { listSyncEntries } = await import('../records/cloud/syncQueue.ts');
-    const entries = await listSyncEntries(appStore.get(recordsOwnerAtom));
-    return entries.flatMap(({ status, entityId }) => (status === 'failed' ? [] : entityId));
-  },
-
-  /** All that the user can still read of changes that did not go through. */
-  async told(): Promise<string> {
-    await recountChanges();
-    const { listSyncEntries } = await import('../records/cloud/syncQueue.ts');
+  /** All that the user can still read of changes that did not go through, each with the id of its record. */
+  async told(): Promise<string[]> {
     const refused = (await listSyncEntries()).filter(({ status }) => status === 'failed');
-    const shown = appStore.get(refusedChangesAtom);
-    const kept = (await readDurableRecords()).filter(({ kind }) => kind === 'overtakenSteps');
-    return JSON.stringify([refused, shown, kept, appStore.get(toastsAtom)]);
-  },
-
-  /** As often as it takes: each may find that somebody has gone on meanwhile. */
-  async sendAllAgain(): Promise<void> {
-    for (const change of appStore.get(refusedChangesAtom)) await sendAgain(change);
+    const steps = (await readDurableRecords()).filter(({ kind }) => kind === 'overtakenSteps');
+    return [
+      ...refused.map(change => {
+        const named = isNewRecord(change) ? change.payload : namedChanges(change);
+        return `${change.entityId} ${JSON.stringify(named)} ${decisionOf(change.payload ?? {})}`;
+      }),
+      ...steps.map(record => `${record.id} ${JSON.stringify(record)}`),
+      ...overtaken,
+    ];
   },
 
   signOut,

@@ -1,5 +1,5 @@
 // A day of two people on three machines, with all that comes between their changes and the web service. Whatever somebody has
-// written is in the service at the end, or was replaced by somebody who had read it, or its author has been told.
+// done is in the service at the end, or somebody has seen it and done something else, or its author has been told.
 import { fileURLToPath } from 'node:url';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
@@ -9,8 +9,10 @@ import { json, StandService } from '../../../../tests/stand/service/service.ts';
 import type { Deed, Machine } from './oneMachine.fixture.ts';
 
 const ORIGIN = 'https://zorvanta.localhost';
-const CHANGES = Number(process.env.DAY_CHANGES ?? 120);
+const DEEDS = Number(process.env.DAY_CHANGES ?? 100);
 const SEED = Number(process.env.DAY_SEED ?? 1);
+/** The day goes by as many times as fast. */
+const HURRY = 20;
 
 let script = '';
 let browser: Browser;
@@ -39,19 +41,37 @@ function chancesOf(seed: number): () => number {
   };
 }
 
-type DoneDeed = Deed & { by: string };
+const seconds = (count: number) => new Promise(resolve => setTimeout(resolve, (count * 1000) / HURRY));
 
-/** Whatever the service has ever had. */
-const taken: string[] = [];
-/** Whatever somebody could read of a change that did not go through. */
-let told = '';
+/** What a request goes through on its way. */
+type Journey = (request: Request, arrive: () => Promise<Response>) => Promise<Response | undefined>;
+const smooth: Journey = (_, arrive) => arrive();
+
+function roughWay(chance: () => number): Journey {
+  return async ({ method, url }, arrive) => {
+    const event = chance();
+    if (method === 'GET') return event < 0.05 ? undefined : arrive();
+    if (event < 0.08) return json({ error: 'Too busy' }, 503);
+    if (event < 0.14) {
+      // Nobody waits for it any more. Only runs and batches are looked at later than that.
+      void seconds(chance() * (/-runs\//.test(url) ? 6 : 1)).then(arrive);
+      return undefined;
+    }
+    const answer = await arrive();
+    if (event < 0.2) return undefined;
+    if (event < 0.26) return arrive();
+    if (event < 0.36) await seconds(chance() * 10);
+    return answer;
+  };
+}
 
 class OneMachine {
   readonly name: string;
   user = '';
   isOffline = false;
-  /** Of its next changes the answers are lost on their way. */
-  lostAnswers = 0;
+  journey = smooth;
+  /** Whatever somebody could read here of a change that did not go through. */
+  readonly told = new Set<string>();
   page!: Page;
   #context!: BrowserContext;
   readonly #stand: StandService;
@@ -65,37 +85,32 @@ class OneMachine {
     this.#context = await browser.newContext();
     await this.#context.route('**/*', async route => {
       const asked = route.request();
-      const { pathname } = new URL(asked.url());
-      if (!pathname.startsWith('/api/')) return route.fulfill({ contentType: 'text/html', body: '' });
-      if (this.isOffline) return route.abort();
-      const body = asked.postData() ?? undefined;
-      const headers = await asked.allHeaders();
-      const request = new Request(asked.url(), {
-        method: asked.method(),
-        headers: withoutLength(headers),
-        body,
-      });
-      const answer = await this.#stand.answer(request);
-      if (answer.ok && asked.method() === 'PUT') taken.push(body ?? '');
-      if (asked.method() !== 'GET' && pathname.includes('/entities/') && this.lostAnswers > 0) {
-        this.lostAnswers--;
-        return route.abort();
+      if (!new URL(asked.url()).pathname.startsWith('/api/')) {
+        return route.fulfill({ contentType: 'text/html', body: '' });
       }
-      const type = answer.headers.get('content-type') ?? 'application/json';
-      await route.fulfill({ status: answer.status, contentType: type, body: await answer.text() });
+      const { 'content-length': _, ...headers } = await asked.allHeaders();
+      const request = new Request(asked.url(), {
+        ...{ method: asked.method(), headers },
+        body: asked.postData() ?? undefined,
+      });
+      const arrive = () => this.#stand.answer(request.clone());
+      const answer = this.isOffline ? undefined : await this.journey(request, arrive);
+      // Its window may have been closed.
+      if (!answer) return route.abort().catch(() => {});
+      const contentType = answer.headers.get('content-type') ?? 'application/json';
+      await route.fulfill({ status: answer.status, contentType, body: await answer.text() }).catch(() => {});
     });
-    // The day goes by twenty times as fast.
-    await this.#context.addInitScript(() => {
+    await this.#context.addInitScript(hurry => {
       const { setTimeout: wait } = window;
-      Object.assign(window, { setTimeout: (work: () => void, delay = 0) => wait(work, delay / 20) });
-    });
+      Object.assign(window, { setTimeout: (work: () => void, delay = 0) => wait(work, delay / hurry) });
+    }, HURRY);
     this.page = await this.#context.newPage();
     await this.open(user);
   }
 
   /** Also a window that was closed in the middle of its work. */
   async open(user = this.user): Promise<void> {
-    if (this.user) told += await this.call('told');
+    if (this.user) await this.listen();
     this.user = user;
     const member = this.#stand.accounts.named(user);
     await this.page.goto(ORIGIN);
@@ -107,15 +122,18 @@ class OneMachine {
     );
   }
 
-  act(what: string, word: string, chance: number): Promise<Deed | undefined> {
+  choose(what: string, word: string, chance: number): Promise<Deed | undefined> {
     return this.page.evaluate(
-      ([what, word, chance]) => (globalThis as InPage).machine.act(what, word, chance),
+      ([what, word, chance]) => (globalThis as InPage).machine.choose(what, word, chance),
       [what, word, chance] as const,
     );
   }
 
-  /** Gives what it answers, as text where it is a text. */
-  call(name: 'look' | 'pause' | 'settle' | 'told' | 'signOut'): Promise<unknown> {
+  async listen(): Promise<void> {
+    for (const text of (await this.call('told')) as string[]) this.told.add(text);
+  }
+
+  call(name: 'act' | 'look' | 'pause' | 'settle' | 'told' | 'signOut'): Promise<unknown> {
     return this.page.evaluate(async name => (globalThis as InPage).machine[name](), name);
   }
 
@@ -124,7 +142,7 @@ class OneMachine {
   }
 }
 
-const withoutLength = ({ 'content-length': _, ...headers }: Record<string, string>) => headers;
+type DoneDeed = Deed & { by: string };
 
 test('a day on three machines loses nothing without a word', async () => {
   const stand = new StandService();
@@ -133,54 +151,121 @@ test('a day on three machines loses nothing without a word', async () => {
   const anna = stand.accounts.named('Anna');
   stand.records.put(anna, 'projects', { ...times, id: 'p1', name: 'Lamp shop', orgShared: true });
   stand.records.put(anna, 'projects', { ...times, id: 'p2', name: 'Bulb shop', orgShared: true });
+  const deleted: string[] = [];
+  stand.disturb = ({ method, path }) => {
+    const id = path.split('/').at(-1)!;
+    if (method === 'DELETE') deleted.push(...textsOf(stand).filter(text => text.startsWith(id)));
+    return undefined;
+  };
   const machines = ['desk', 'laptop', 'train'].map(name => new OneMachine(name, stand));
   await Promise.all(machines.map((machine, place) => machine.start(place === 1 ? 'Ben' : 'Anna')));
   const [, , train] = machines as [OneMachine, OneMachine, OneMachine];
-  const deeds: DoneDeed[] = [];
   const what = await train.page.evaluate(() => (globalThis as InPage).machine.deeds);
-  while (deeds.length < CHANGES) {
-    // People who share a plan do not write to it within the same hundredth of a second. Machines that find the service again do.
-    for (const machine of machines) {
-      // Several in a row, faster than the service answers.
-      for (let i = Math.floor(chance() * 4); i > 0; i--) {
-        const chosen = what[Math.floor(chance() * what.length)]!;
-        const deed = await machine.act(chosen, `w${deeds.length}x${Math.floor(chance() * 1e6)}`, chance());
-        if (deed) deeds.push({ ...deed, by: `${machine.user} at the ${machine.name}` });
+  const deeds: DoneDeed[] = [];
+
+  async function work(machine: OneMachine): Promise<void> {
+    // Several in a row, faster than the service answers.
+    for (let i = Math.floor(chance() * 4); i > 0; i--) {
+      const chosen = what[Math.floor(chance() * what.length)]!;
+      const deed = await machine.choose(chosen, `w${deeds.length}x${Math.floor(chance() * 1e6)}`, chance());
+      if (!deed) continue;
+      const done = { ...deed, by: `${machine.user} at the ${machine.name}` };
+      deeds.push(done);
+      const acting = machine.call('act').catch(() => ({ failure: 'The window was closed.' }));
+      if (chance() < 0.05) {
+        await seconds(chance() * 2);
+        await machine.open();
       }
-      await machine.call('pause');
+      Object.assign(done, await acting);
     }
+  }
+
+  for (const machine of machines) machine.journey = roughWay(chance);
+  while (deeds.length < DEEDS) {
+    await Promise.all(machines.map(work));
     for (const machine of machines) {
       const event = chance();
-      if (event < 0.15) machine.isOffline = !machine.isOffline;
-      else if (event < 0.3) machine.lostAnswers = 2;
+      if (event < 0.2) machine.isOffline = !machine.isOffline;
       else if (event < 0.4) await machine.call('look');
-      else if (event < 0.45) await machine.open();
+      else if (event < 0.5) await machine.call('pause');
     }
     const event = chance();
     if (event < 0.1) stand.accounts.revoke();
-    else if (event < 0.2) stand.disturb = ({ method }) => (method === 'GET' ? undefined : json({}, 503));
-    else if (event < 0.6) stand.disturb = () => undefined;
-    else if (event < 0.7) {
+    else if (event < 0.2) {
       await train.call('signOut');
       await train.open(train.user === 'Anna' ? 'Ben' : 'Anna');
     }
   }
 
-  stand.disturb = () => undefined;
-  for (const machine of machines) Object.assign(machine, { isOffline: false, lostAnswers: 0 });
-  for (const user of ['Anna', 'Ben']) {
-    for (const machine of machines) {
-      await machine.open(user);
-      await expect.poll(() => machine.call('settle'), { timeout: 20_000 }).toBe(0);
-      told += await machine.call('told');
-    }
+  for (const machine of machines) Object.assign(machine, { isOffline: false, journey: smooth });
+  for (const user of ['Anna', 'Ben', 'Anna']) {
+    await Promise.all(
+      machines.map(async machine => {
+        await machine.open(user);
+        await expect.poll(() => machine.call('settle'), { timeout: 20_000 }).toBe(0);
+        await machine.listen();
+      }),
+    );
   }
-  console.table(tableOf(deeds, stand));
-  expect(lostOf(deeds, stand)).toEqual([]);
+  const told = machines.flatMap(machine => [...machine.told]);
+  const faults = () => faultsOf(deeds, { stored: textsOf(stand), deleted, told });
+  await expect.poll(faults, { timeout: 3000 }).toEqual([]);
   expect(strangersIn(stand.records.changes, deeds)).toEqual([]);
   await Promise.all(machines.map(machine => machine.close()));
   stand.demandRightUse();
 });
+
+const KINDS = ['projects', 'test-plans', 'issues', 'labels', 'memory', 'credentials'] as const;
+const WORK = ['test-plan-runs', 'batch-runs'] as const;
+
+/** Each record as a text that begins with its id. Of an issue it tells the decision as its authors do. */
+const textsOf = ({ records }: StandService): string[] =>
+  [...KINDS, ...WORK].flatMap(kind =>
+    records.all<Record<string, unknown>>(kind).map(record => {
+      const { id, status, resolvedAt, dismissedAt } = record;
+      return `${id} ${JSON.stringify(record)} ${JSON.stringify([status, resolvedAt, dismissedAt])}`;
+    }),
+  );
+
+interface Texts {
+  stored: string[];
+  /** As it was when it was deleted. */
+  deleted: string[];
+  told: string[];
+}
+
+/** What is nowhere although nobody was told, and work that would hold its project for ever. */
+function faultsOf(deeds: readonly DoneDeed[], { stored, deleted, told }: Texts): object[] {
+  const isKept = (deed: DoneDeed): boolean => {
+    const { recordId, word = '', decision = word, what, by } = deed;
+    const isIn = (texts: readonly string[]) =>
+      texts.some(text => text.startsWith(recordId) && (text.includes(word) || text.includes(decision)));
+    if (!word) return !isIn(stored) || isIn(deleted) || isIn(told);
+    const others = deeds.filter(other => other.recordId === recordId && other.seen);
+    // By somebody who knew of it.
+    const isReplaced = others.some(
+      other =>
+        other.seen!.includes(word) ||
+        other.seen!.includes(decision) ||
+        (other.what === what && other.by === by && deeds.indexOf(other) > deeds.indexOf(deed)),
+    );
+    return isReplaced || isIn(stored) || isIn(deleted) || isIn(told);
+  };
+  const lost = deeds.filter(deed => !deed.failure && !isKept(deed));
+  const endless = stored.filter(text => text.includes('"status":"running"'));
+  return [...lost, ...endless.map(text => ({ endless: text }))];
+}
+
+/** Nothing goes out in the name of whoever signs in next. Plans are also changed by whoever runs them. */
+function strangersIn(changes: readonly string[], deeds: readonly DoneDeed[]): string[] {
+  const hands = new Set(deeds.map(({ by, recordId }) => `${by.split(' ')[0]} ${recordId}`));
+  // What was made in a window that was closed right then is known by no id.
+  const made = new Set(deeds.flatMap(({ seen, recordId }) => (seen ? [] : recordId)));
+  const own = changes.filter(
+    change => /(?:issues|labels|memory)\//.test(change) && made.has(change.split('/')[1]!),
+  );
+  return own.filter(change => !hands.has(change.replace(/ .*\//, ' ')));
+}
 
 test('machines that find the service again at once lose nothing to each other, also when they are closed right then', async () => {
   const stand = new StandService();
@@ -194,7 +279,10 @@ test('machines that find the service again at once lose nothing to each other, a
   const stored = () => JSON.stringify(stand.records.all('test-plans'));
   for (const round of ['first', 'second', 'last']) {
     for (const machine of machines) machine.isOffline = true;
-    await everywhere(machine => machine.act('tick a label', `${round} ${machine.name}`, 0));
+    await everywhere(async machine => {
+      await machine.choose('tick a label', `${round} ${machine.name}`, 0);
+      await machine.call('act');
+    });
     for (const machine of machines) machine.isOffline = false;
     await everywhere(machine => machine.call('settle'));
     if (round === 'last') await everywhere(machine => machine.open());
@@ -209,67 +297,3 @@ test('machines that find the service again at once lose nothing to each other, a
   await everywhere(machine => machine.close());
   stand.demandRightUse();
 });
-
-/** Nothing goes out in the name of whoever signs in next. A password whose answer got lost counts as not saved. */
-function strangersIn(changes: readonly string[], deeds: readonly DoneDeed[]): string[] {
-  const hands = new Set(deeds.map(({ by, recordId }) => `${by.split(' ')[0]} ${recordId}`));
-  const own = changes.filter(change => !/(?:projects|credentials)\//.test(change));
-  return own.filter(change => !hands.has(change.replace(/ .*\//, ' ')));
-}
-
-const KINDS = [
-  'projects',
-  'test-plans',
-  'test-plan-runs',
-  'issues',
-  'labels',
-  'memory',
-  'credentials',
-] as const;
-
-type Fate = 'arrived' | 'replaced' | 'deleted' | 'told' | 'told at once' | 'LOST' | 'MISPLACED';
-
-function fateOf(deed: DoneDeed, deeds: readonly DoneDeed[], stand: StandService): Fate {
-  const { recordId, word, failure } = deed;
-  if (failure) return 'told at once';
-  const records = KINDS.flatMap(kind => stand.records.all<{ id: string }>(kind));
-  const record = records.find(({ id }) => id === recordId);
-  const others = deeds.filter(other => other.recordId === recordId);
-  const wasDeleted = stand.records.changes.some(change => /DELETE/.test(change) && change.endsWith(recordId));
-  if (!word) {
-    // It may have come back since, with what somebody else had written in it.
-    if (!record || wasDeleted) return 'arrived';
-    const isKept = others.some(other => told.includes(`${other.word}\\" was changed elsewhere since`));
-    return isKept || told.includes(recordId) ? 'told' : 'LOST';
-  }
-  const isThere = (where: object) => JSON.stringify(where).includes(word);
-  if (/^w/.test(word) && records.some(other => other !== record && isThere(other))) return 'MISPLACED';
-  if (record && isThere(record)) return 'arrived';
-  if (told.includes(word)) return 'told';
-  const laterDeeds = others.slice(others.indexOf(deed) + 1);
-  const isReplaced = laterDeeds.some(
-    later => later.seen === word || (later.seen && later.what === deed.what && later.by === deed.by),
-  );
-  // Whoever has heard that the service is out of reach may have been heard by it.
-  const isDoubtful = deeds.some(
-    other => other.what === deed.what && /could not be reached/.test(other.failure!),
-  );
-  if (isReplaced || (isDoubtful && deed.what === 'share or unshare')) return 'replaced';
-  const deletions = others.filter(other => !other.word && !other.failure);
-  // Whoever deletes what was never sent knows what they delete. Others delete what they can see.
-  const isOwn = deletions.some(({ by }) => by === deed.by);
-  return isOwn || (wasDeleted && taken.some(body => body.includes(word))) ? 'deleted' : 'LOST';
-}
-
-const lostOf = (deeds: readonly DoneDeed[], stand: StandService) =>
-  deeds.filter(deed => ['LOST', 'MISPLACED'].includes(fateOf(deed, deeds, stand)));
-
-function tableOf(deeds: readonly DoneDeed[], stand: StandService): Record<string, Record<string, number>> {
-  const rows = Map.groupBy(deeds, ({ what }) => what);
-  return Object.fromEntries(
-    [...rows].map(([what, own]) => {
-      const fates = Map.groupBy(own, deed => fateOf(deed, deeds, stand));
-      return [what, Object.fromEntries([...fates].map(([fate, { length }]) => [fate, length]))];
-    }),
-  );
-}

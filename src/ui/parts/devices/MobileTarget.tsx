@@ -1,7 +1,7 @@
 import { getDesktopApi, hostFailureText } from '@zorvanta/platform';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import type { IosSimulator } from '@zorvanta/shared/records';
-import { isReinstalled, type MobileConfig } from '@zorvanta/shared-types';
+import { chooseReinstall, isReinstalled, type MobileConfig } from '@zorvanta/shared-types';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Field, Input } from '../../kit/Input.tsx';
@@ -91,7 +91,7 @@ function Target(props: TargetProps) {
         <Checkbox
           label="Reinstall app before each test run, which deletes all that it has stored"
           checked={isReinstalled(config)}
-          onChange={shouldReinstallApp => onChange({ shouldReinstallApp })}
+          onChange={isChosen => onChange(chooseReinstall(config, isChosen))}
         />
       )}
     </div>

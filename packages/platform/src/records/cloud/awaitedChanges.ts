@@ -1,12 +1,18 @@
 // Changes whose maker waits for the answer of the web service. They wait in no outbox: where it refuses them or is away,
 // nothing has happened.
 import type { ApiClient } from '../../bridge/webClient.ts';
-import type { EntityPath } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { readEntity, userOf } from './entityRequests.ts';
 import { changedFields } from './mergeChange.ts';
 import { recordToSend } from './outgoingChange.ts';
-import { type Entity, isNewRecord, type RecordChange, type StoredFields } from './recordChange.ts';
+import {
+  type Entity,
+  isEndOfWork,
+  isNewRecord,
+  isWork,
+  type RecordChange,
+  type StoredFields,
+} from './recordChange.ts';
 import { lookAgain } from './sameMoment.ts';
 import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
 import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
@@ -38,14 +44,11 @@ export async function storeNow(apiClient: ApiClient, change: RecordChange): Prom
   });
 }
 
-const RUNS: ReadonlySet<string> = new Set<EntityPath>(['test-plan-runs', 'batch-runs']);
-
 /** The service lets one run or batch into a project at a time, and may not have heard of the end of the last one. */
-async function sendEndedRuns(apiClient: ApiClient, { entityPath, payload }: RecordChange): Promise<void> {
-  if (!RUNS.has(entityPath)) return;
+async function sendEndedRuns(apiClient: ApiClient, begin: RecordChange): Promise<void> {
+  if (!isWork(begin)) return;
   for (const change of await listSyncEntries(userOf(apiClient))) {
-    const run = RUNS.has(change.entityPath) ? change.payload : null;
-    if (run?.projectId !== payload?.projectId || run?.status === 'running') continue;
+    if (!isEndOfWork(change) || change.payload?.projectId !== begin.payload?.projectId) continue;
     if ((await sendChanges(apiClient, change)) !== 'sent') return;
   }
 }

@@ -43,8 +43,8 @@ export async function readEntity<T extends { id: string }>(
 ): Promise<T | null | undefined> {
   const response = await sendEntityRequest(apiClient, entityPath, 'GET', `/${encodeURIComponent(id)}`);
   if (response.status === 404) return null;
-  const { entity, item } = await readAnswer<{ entity: T; item: T }>(response);
-  const record = entity ?? item;
+  const { entity, item, batchRun } = await readAnswer<{ entity: T; item: T; batchRun: T }>(response);
+  const record = entity ?? item ?? batchRun;
   return hasId(record) ? record : undefined;
 }
 

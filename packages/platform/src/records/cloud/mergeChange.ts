@@ -23,7 +23,9 @@ export function mergeChange(
       record[field] = Math.max(Number(mine) || 0, Number(theirs) || 0);
       continue;
     }
-    const merged = mergeValues(base[field], mine, theirs, SETS.has(field));
+    const merged = DECISION.includes(field)
+      ? mergeDecisions(field, { base, changed, newest })
+      : mergeValues(base[field], mine, theirs, SETS.has(field));
     if (merged === CONTESTED) contested.push(field);
     else if (merged === undefined) delete record[field];
     else record[field] = merged;
@@ -44,7 +46,23 @@ export function layOver(
 
 export function changedFields(base: Partial<StoredFields> = {}, changed: StoredFields): string[] {
   const fields = new Set([...Object.keys(base), ...Object.keys(changed)]);
-  return [...fields].filter(field => !isSame(base[field], changed[field]));
+  const different = [...fields].filter(field => !isSame(base[field], changed[field]));
+  return [...new Set(different.flatMap(fieldsWith))];
+}
+
+/** Whoever decides once more has decided anew, though the status may be what it was. Only the times tell. */
+const DECISION: readonly string[] = ['status', 'resolvedAt', 'dismissedAt'];
+
+/** All that changes together with the field. */
+export const fieldsWith = (field: string): readonly string[] =>
+  DECISION.includes(field) ? DECISION : [field];
+
+function mergeDecisions(
+  field: string,
+  { base, changed, newest }: { base: Partial<StoredFields>; changed: StoredFields; newest: StoredFields },
+): unknown {
+  if (DECISION.every(part => isSame(base[part], newest[part]))) return changed[field];
+  return isSame(changed.status, newest.status) ? newest[field] : CONTESTED;
 }
 
 const CONTESTED = Symbol('contested');

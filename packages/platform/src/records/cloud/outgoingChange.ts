@@ -2,7 +2,7 @@ import type { ApiClient } from '../../bridge/webClient.ts';
 import { wholeRecord } from '../wholeRecords.ts';
 import { accountToSend } from './accountChange.ts';
 import { readEntity } from './entityRequests.ts';
-import { changedFields, isSame, mergeChange } from './mergeChange.ts';
+import { changedFields, fieldsWith, isSame, mergeChange } from './mergeChange.ts';
 import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
 import {
   isLog,
@@ -73,7 +73,7 @@ export async function ontoNewest(
   const undecided = contested.filter(
     field => isPeoplesField(entityPath, field) && !(entityPath === 'test-plans' && field === 'steps'),
   );
-  const own = Object.fromEntries(undecided.map(field => [field, payload[field]]));
+  const own = Object.fromEntries(undecided.flatMap(fieldsWith).map(field => [field, payload[field]]));
   return {
     ...(isNews && { record, newest }),
     ...(undecided.length > 0 && {
@@ -89,7 +89,11 @@ export async function ontoNewest(
 /** What the change was made from. What an earlier attempt has put there is nobody else's, if it has arrived. */
 function knownBase({ base, payload, sent }: RecordChange, newest: StoredFields): Partial<StoredFields> {
   const attempts = Object.entries(sent ?? {});
-  const arrived = attempts.filter(([field, values]) => values.some(value => isSame(newest[field], value)));
+  const arrived = attempts.filter(([field, values]) =>
+    values.some((_, attempt) =>
+      fieldsWith(field).every(part => isSame(newest[part], sent?.[part]?.[attempt])),
+    ),
+  );
   const known = Object.fromEntries(arrived.map(([field]) => [field, newest[field]]));
   if (base) return { ...base, ...known };
   // Nobody else can have made the record, so that an attempt has.

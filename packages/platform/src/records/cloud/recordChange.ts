@@ -25,6 +25,13 @@ export interface RecordChange extends Entity {
 export const isLog = ({ entityPath }: Pick<Entity, 'entityPath'>): boolean =>
   ['test-plan-runs', 'batch-runs', 'journal'].includes(entityPath);
 
+/** Of a run or a batch. As long as the service has not heard of it, no other one gets into the project. */
+export const isEndOfWork = ({ entityPath, payload }: Pick<RecordChange, 'entityPath' | 'payload'>): boolean =>
+  isWork({ entityPath }) && payload !== null && payload.status !== 'running';
+
+export const isWork = ({ entityPath }: Pick<Entity, 'entityPath'>): boolean =>
+  ['test-plan-runs', 'batch-runs'].includes(entityPath);
+
 /** Whoever changes a test account gives it a secret, and with it all that there is. */
 export const isWrittenWhole = (entity: Pick<Entity, 'entityPath'>): boolean =>
   isLog(entity) || entity.entityPath === 'credentials';

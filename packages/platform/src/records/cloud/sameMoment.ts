@@ -7,7 +7,7 @@ import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, readEntity, userOf } from './entityRequests.ts';
 import { changedFields, layOver } from './mergeChange.ts';
 import { isPeoplesField } from './peoplesFields.ts';
-import type { Entity, RecordChange, StoredFields } from './recordChange.ts';
+import { type Entity, isEndOfWork, type RecordChange, type StoredFields } from './recordChange.ts';
 import { enqueueFirst, type SyncOutboxEntry } from './syncQueue.ts';
 
 /** Longer than a machine takes from its look at a record to its own version of it. */
@@ -16,7 +16,6 @@ export const ALL_HAVE_LOOKED_MS = SAME_MOMENT_MS * 4;
 
 type FreshChange = RecordChange & {
   payload: StoredFields;
-  base: StoredFields;
   userId: string | null;
   /** Others may have taken it back on purpose since then, so the user decides on what is missing. */
   isLate?: true;
@@ -61,12 +60,12 @@ function leftBehind(name: string, userId: string | null): FreshChange | undefine
 export function lookAgain(
   apiClient: ApiClient,
   { entityPath, entityId }: Entity,
-  { before, record }: { before: StoredFields; record: StoredFields },
+  { before, record }: { before?: StoredFields; record: StoredFields },
 ): void {
   const name = `${entityPath}/${entityId}`;
   const userId = userOf(apiClient);
   const earlier = fresh.get(name) ?? leftBehind(name, userId);
-  const own = withEarlier(earlier, before, record);
+  const own = before ? withEarlier(earlier, before, record) : { payload: record };
   const change: FreshChange = { entityPath, entityId, operation: 'upsert', userId, ...own };
   if (earlier?.isLate) change.isLate = true;
   fresh.set(name, change);
@@ -78,7 +77,9 @@ const LONGEST_PAUSE_MS = 30_000;
 
 async function lookUntilAnswered(apiClient: ApiClient, name: string): Promise<void> {
   const change = fresh.get(name)!;
-  for (let delay = SAME_MOMENT_MS; ; delay = Math.min(delay * 2, LONGEST_PAUSE_MS)) {
+  // The service may still be busy with a version for whose answer this machine has not waited.
+  const first = change.base ? SAME_MOMENT_MS : ALL_HAVE_LOOKED_MS;
+  for (let delay = first; ; delay = Math.min(delay * 2, LONGEST_PAUSE_MS)) {
     // Machines that have sent at once must not look at once as well.
     await pause(delay * (1 + Math.random()));
     try {
@@ -110,6 +111,7 @@ function withEarlier(
   record: StoredFields,
 ): Pick<FreshChange, 'base' | 'payload'> {
   if (!earlier) return { base: before, payload: record };
+  if (!earlier.base) return { payload: record };
   // Somebody may have taken it back already.
   const whole = layOver(before, earlier.base, earlier.payload);
   return {
@@ -121,9 +123,12 @@ function withEarlier(
 function keepFor(name: string, change: FreshChange): void {
   const { entityPath, base, payload } = change;
   // Nobody decides about the others.
-  if (!changedFields(base, payload).some(field => isPeoplesField(entityPath, field))) return;
+  const isDecision = changedFields(base, payload).some(field => isPeoplesField(entityPath, field));
+  if (!isDecision && (base || !isEndOfWork(change))) return;
+  // What was said in a run may be too long for this place.
+  const { messages: _, ...kept } = payload;
   try {
-    localStorage.setItem(PLACE + name, JSON.stringify(change));
+    localStorage.setItem(PLACE + name, JSON.stringify({ ...change, payload: kept }));
   } catch {
     // No space is left. This window looks all the same.
   }
@@ -147,6 +152,11 @@ async function queueWhatIsMissing(
 ): Promise<SyncOutboxEntry | undefined> {
   const { entityPath, entityId, base, payload } = change;
   const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
+  // Work that has ended never begins again.
+  if (!base) {
+    const ended = { ...change, payload: { ...newest, ...payload } };
+    return newest?.status === 'running' ? enqueueFirst(ended, userId) : undefined;
+  }
   // Whoever has deleted it in the same moment did not know of the change. The outbox knows what is to come back.
   if (newest === null && !isLate) return enqueueFirst(change, userId);
   if (!newest) return undefined;

@@ -5,7 +5,7 @@ import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, userOf } from './entityRequests.ts';
 import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
-import { type Entity, isNewRecord, type OutgoingChange } from './recordChange.ts';
+import { type Entity, isEndOfWork, isNewRecord, type OutgoingChange } from './recordChange.ts';
 import { ALL_HAVE_LOOKED_MS, lookAgain } from './sameMoment.ts';
 import {
   listChangesOf,
@@ -111,7 +111,7 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
   const { record, newest, left } = await recordToSend(apiClient, entry);
   if (!record) return left;
   await storeRecord(apiClient, entry, record);
-  if (newest) lookAgain(apiClient, entry, { before: newest, record });
+  if (newest || isEndOfWork(entry)) lookAgain(apiClient, entry, { before: newest, record });
   return left;
 }
 

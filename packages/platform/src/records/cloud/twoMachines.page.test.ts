@@ -325,7 +325,7 @@ test('what machines that looked too early take back returns as often as it takes
     annaPuts('test-plans', hers);
     await expect.poll(storedPlan, { timeout: 10_000 }).toMatchObject(both);
   }
-  expect(await refused()).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
+  await expect.poll(refused).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
 });
 
 test('a plan that is deleted while somebody writes in it comes back, unless they delete it themselves', async () => {
@@ -409,7 +409,7 @@ test('of two titles the one that the service has stays, and the other waits for 
   annaPuts('test-plans', { ...PLAN, title: 'Hers' });
   await comeBack();
   expect(storedPlan()).toMatchObject({ title: 'Hers', teamAccess: false });
-  expect(await refused()).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
+  await expect.poll(refused).toEqual(['plan: title,Mine, Somebody else has changed it meanwhile.']);
   expect((await data.testPlans.list())[0]).toMatchObject({ title: 'Hers' });
 
   await sendSyncEntryAgain((await listSyncEntries())[0]!.id);
@@ -423,6 +423,62 @@ test('of two titles the one that the service has stays, and the other waits for 
   await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine again' }));
   await expect.poll(refused).toHaveLength(1);
   expect(storedPlan()?.title).toBe('Hers again');
+});
+
+type Decision = Pick<IssueRecord, 'status' | 'resolvedAt' | 'dismissedAt'>;
+const dismissed: Decision = { status: 'dismissed', dismissedAt: 5 };
+
+test.each<{ what: string; own: Decision[]; hers: Decision }>([
+  {
+    what: 'she has dismissed and confirmed it again since',
+    own: [dismissed],
+    hers: { status: 'confirmed', dismissedAt: 7 },
+  },
+  {
+    what: 'the user comes back to what it was',
+    own: [dismissed, { status: 'confirmed' }],
+    hers: { status: 'resolved', resolvedAt: 7 },
+  },
+  {
+    what: 'she has dismissed it, too, before the user has resolved it',
+    own: [dismissed, { status: 'resolved', resolvedAt: 8 }],
+    hers: { status: 'dismissed', dismissedAt: 7 },
+  },
+])('of two decisions on an issue the user hears when $what', async ({ own, hers }) => {
+  const issue = {
+    ...times,
+    id: 'issue',
+    projectId: 'p1',
+    title: 'No total',
+    status: 'confirmed',
+  } as IssueRecord;
+  annaPuts('issues', issue);
+  await data.issues.list({ projectId: 'p1' });
+  goAway();
+  for (const decision of own) {
+    await data.issues.change('issue', stored => ({ ...stored, ...decision }));
+    await nothingIsSent();
+  }
+  annaPuts('issues', { ...issue, ...hers });
+  await comeBack();
+  expect(stand.records.all('issues')).toEqual([{ ...issue, ...hers }]);
+  expect(await refused()).toEqual([
+    `issue: status,${own.at(-1)!.status}, Somebody else has changed it meanwhile.`,
+  ]);
+});
+
+test('a run stays ended when the service still handles its beginning, on which this machine had given up', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 20));
+  const run = { ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId: 'chat' };
+  const batch = { ...times, id: 'batch', projectId: 'p1', mode: 'sequential' } as const;
+  await data.testPlanRuns.upsert({ ...run, status: 'passed' });
+  await data.batchRuns!.upsert({ ...batch, status: 'completed' });
+  await settled();
+  annaPuts('test-plan-runs', { ...run, status: 'running' });
+  annaPuts('batch-runs', { ...batch, status: 'running' });
+  const ends = () => ['test-plan-runs', 'batch-runs'].flatMap(kind => stand.records.all(kind as Kind));
+  await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
 });
 
 test('what the service refuses is shown as the service has it, and new records stay', async () => {
