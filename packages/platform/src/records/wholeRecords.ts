@@ -231,7 +231,8 @@ const run = fields<TestPlanV2Run>({
   summary: maybeText,
   errorMessage: maybeText,
   videoUrl: maybeText,
-  messages: maybe(recordsOf(message)),
+  // Which chat they stand in, the run tells.
+  messages: maybe(recordsOf({ ...message, sessionId: untouched })),
 });
 
 /** A newer version may have given the run an end that has no name here. */
