@@ -37,17 +37,20 @@ test('a plan is edited, run against a real site and found in the history, and a 
   const reason = page.getByText('Actual: Observed value "€30.00".');
   await reason.waitFor({ timeout: 90_000 });
   expect(await accessibilityFaults(page)).toEqual([]);
+  const recording = page.getByRole('button', { name: 'Watch the recording' });
+  // On a busy machine it is made after the verdict, and a page that is gone makes none.
+  await recording.waitFor();
   await page.reload();
   await reason.waitFor();
   await page.getByRole('img', { name: 'The page at this step' }).waitFor();
-  await page.getByRole('button', { name: 'Watch the recording' }).waitFor();
+  await recording.waitFor();
 
   await page.getByRole('button', { name: 'Run history' }).click();
   await page.getByRole('link', { name: 'Test failed' }).click();
   await page.getByText('As executed in this run').waitFor();
   await page.getByText('Check that the checkout begins at once').waitFor();
   await reason.waitFor();
-  await page.getByRole('button', { name: 'Watch the recording' }).waitFor();
+  await recording.waitFor();
 
   model.play(() => callTool('screenshot', { intent: 'Look around' }));
   await page.evaluate(address => location.assign(address), plans);

@@ -62,8 +62,9 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   stopDrain();
-  forgetFresh({ entityPath: 'projects', entityId: 'p1' });
   await nothingIsSent();
+  // What was sent last would be looked at during the next test.
+  forgetFresh({ entityPath: 'projects', entityId: 'p1' });
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   stand.demandRightUse();
@@ -203,7 +204,7 @@ test('what was deleted meanwhile comes back only with what the user has written'
   expect(stand.records.all<TestPlanRecord>('test-plans').map(({ id }) => id)).toEqual(['other']);
   expect(textsOf(storedPlan())?.at(-1)).toBe('Pay');
 
-  expect(await refused()).toEqual([expect.stringMatching(/^plan: .*deleted elsewhere/)]);
+  await expect.poll(refused).toEqual([expect.stringMatching(/^plan: .*deleted elsewhere/)]);
   expect(await data.testPlans.get('plan')).toMatchObject({ title: 'Renamed' });
   await sendSyncEntryAgain((await listSyncEntries())[0]!.id);
   await drainSyncQueue();
@@ -421,7 +422,7 @@ test('of two titles the one that the service has stays, and the other waits for 
   shown = storedPlan();
   annaPuts('test-plans', { ...PLAN, title: 'Hers again' });
   await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine again' }));
-  await expect.poll(refused).toHaveLength(1);
+  await expect.poll(refused).toEqual(['plan: title,Mine again, Somebody else has changed it meanwhile.']);
   expect(storedPlan()?.title).toBe('Hers again');
 });
 
@@ -462,9 +463,9 @@ test.each<{ what: string; own: Decision[]; hers: Decision }>([
   annaPuts('issues', { ...issue, ...hers });
   await comeBack();
   expect(stand.records.all('issues')).toEqual([{ ...issue, ...hers }]);
-  expect(await refused()).toEqual([
-    `issue: status,${own.at(-1)!.status}, Somebody else has changed it meanwhile.`,
-  ]);
+  await expect
+    .poll(refused)
+    .toEqual([`issue: status,${own.at(-1)!.status}, Somebody else has changed it meanwhile.`]);
 });
 
 test('a run stays ended when the service still handles its beginning, on which this machine had given up', async () => {
