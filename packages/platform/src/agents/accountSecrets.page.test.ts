@@ -1,9 +1,10 @@
 // The passwords of test accounts where a web service keeps the accounts, and several machines use them.
 import type { CredentialRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { answerPage } from '../../../../tests/stand/service/inPage.ts';
 import { json, StandService } from '../../../../tests/stand/service/service.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import { credentialsAtom, deleteCredentialAction, saveCredentialAction } from '../projects/credentials.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
@@ -25,13 +26,7 @@ beforeEach(async () => {
   stand = new StandService();
   answerPage(stand);
   const anna = stand.accounts.named('Anna');
-  const { accessToken } = stand.accounts.issue(anna);
-  const account = {
-    userId: () => anna.id,
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  };
-  const client = createApiClient(SERVICE_URL, account);
+  const client = clientOf(stand, 'Anna');
   setWebClient(client);
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
   stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });

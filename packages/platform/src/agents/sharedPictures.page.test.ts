@@ -2,8 +2,9 @@ import type { IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
 import { StandService } from '../../../../tests/stand/service/service.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
 import { getTelemetrySink } from '../bridge/telemetry.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import { startReports } from '../lifeCycle/startReports.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { storeRun } from '../runs/runsUnderWay.ts';
@@ -20,12 +21,7 @@ beforeEach(async () => {
   stand = new StandService();
   answerPage(stand);
   const anna = stand.accounts.named('Anna');
-  const { accessToken } = stand.accounts.issue(anna);
-  const client = createApiClient(SERVICE_URL, {
-    userId: () => anna.id,
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  });
+  const client = clientOf(stand, 'Anna');
   setWebClient(client);
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
   stand.records.put(anna, 'projects', { ...times, id: 'p1', name: 'Lamp shop' });

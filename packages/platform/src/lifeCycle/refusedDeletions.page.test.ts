@@ -1,8 +1,9 @@
 import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { answerPage } from '../../../../tests/stand/service/inPage.ts';
 import { json, StandService } from '../../../../tests/stand/service/service.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import { loadProjectsAction, projectsAtom, projectsErrorAtom } from '../projects/projects.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { deleteSyncQueueDatabase } from '../records/cloud/syncQueue.ts';
@@ -27,13 +28,7 @@ beforeEach(async () => {
   stand = new StandService();
   answerPage(stand);
   const anna = stand.accounts.named('Anna');
-  const { accessToken } = stand.accounts.issue(anna);
-  const account = {
-    userId: () => anna.id,
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  };
-  const client = createApiClient(SERVICE_URL, account);
+  const client = clientOf(stand, 'Anna');
   setWebClient(client);
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
   stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });

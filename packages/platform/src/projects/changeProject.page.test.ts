@@ -1,8 +1,8 @@
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
-import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { answerPage } from '../../../../tests/stand/service/inPage.ts';
 import { StandService } from '../../../../tests/stand/service/service.ts';
-import { createApiClient } from '../bridge/webClient.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
 import { shownRecord } from '../lifeCycle/shownRecords.ts';
 import { countSyncEntries, createEntityRepositories } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
@@ -16,13 +16,8 @@ afterEach(() => vi.unstubAllGlobals());
 test('one setting after the other leaves alone what another machine has changed meanwhile', async () => {
   const stand = new StandService();
   const ben = stand.accounts.named('Ben');
-  const { accessToken } = stand.accounts.issue(ben);
   answerPage(stand);
-  const client = createApiClient(SERVICE_URL, {
-    userId: () => 'u-ben',
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  });
+  const client = clientOf(stand, 'Ben');
   setPlatform(createPlatform(createEntityRepositories(client, () => {}, shownRecord)).service);
   const project: ProjectRecord = { id: 'p1', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
   stand.records.put(ben, 'projects', project);

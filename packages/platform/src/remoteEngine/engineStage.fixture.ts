@@ -4,7 +4,8 @@ import { vi } from 'vitest';
 import type { EngineWork } from '../../../../tests/stand/service/engine.ts';
 import { answerPage, connectPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
 import { StandService } from '../../../../tests/stand/service/service.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import { getAgentOrchestrator } from '../chats/turns/chatAgents.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
 import { chatRepo, createEntityRepositories, deleteCloudCache } from '../records/index.ts';
@@ -26,14 +27,9 @@ export async function startEngineStage(): Promise<void> {
   stand = new StandService();
   stand.engine.stepMs = 5;
   const anna = stand.accounts.named('Anna');
-  const { accessToken } = stand.accounts.issue(anna);
   answerPage(stand);
   connectPage(stand);
-  const client = createApiClient(SERVICE_URL, {
-    userId: () => anna.id,
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  });
+  const client = clientOf(stand, 'Anna');
   setWebClient(client);
   appStore.set(authStateAtom, { status: 'authenticated', user: anna, expiresAt: null, error: null });
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);

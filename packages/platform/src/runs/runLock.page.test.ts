@@ -1,9 +1,10 @@
 import type { BatchRunRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
-import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { answerPage } from '../../../../tests/stand/service/inPage.ts';
 import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
-import { createApiClient, setWebClient } from '../bridge/webClient.ts';
+import { clientOf } from '../bridge/standClient.fixture.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
@@ -21,13 +22,8 @@ let stand: StandService;
 beforeEach(async () => {
   await deleteCloudCache();
   stand = new StandService();
-  const { accessToken } = stand.accounts.issue(stand.accounts.named('Ben'));
   answerPage(stand);
-  const client = createApiClient(SERVICE_URL, {
-    userId: () => 'u-ben',
-    getToken: async () => accessToken,
-    replaceToken: async () => null,
-  });
+  const client = clientOf(stand, 'Ben');
   setWebClient(client);
   setPlatform(createPlatform(createEntityRepositories(client, () => {})).service);
   const project = { ...times, id: 'p1', name: 'Lamp shop', orgShared: true };
