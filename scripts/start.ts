@@ -1,12 +1,15 @@
-// `npm start`: builds the page when its sources changed, then runs the host in this very process.
-import { BlockedBundlerError } from './bundler.ts';
-import { buildPageIfChanged } from './pageBuild.ts';
+// `npm start`: runs the host in this very process, and builds the page when its sources changed.
+import { runApplication } from '../src/main/application.ts';
+import { ShellError } from '../src/shell/shell.ts';
 
-try {
-  await buildPageIfChanged();
-} catch (error) {
-  if (!(error instanceof BlockedBundlerError)) throw error;
-  console.error(error.message);
-  process.exit(1);
-}
-await import('../src/main/main.ts');
+await runApplication(async () => {
+  const [{ buildPageIfChanged }, { BlockedBundlerError }] = await Promise.all([
+    import('./pageBuild.ts'),
+    import('./bundler.ts'),
+  ]);
+  try {
+    await buildPageIfChanged();
+  } catch (error) {
+    throw error instanceof BlockedBundlerError ? new ShellError(error.message) : error;
+  }
+});

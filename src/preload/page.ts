@@ -26,6 +26,8 @@ if (window === window.top && location.origin === PAGE_ORIGIN) {
   const bridge = createBridge(port, { platform: hostPlatform, getPathForFile: pathFinder(port) });
   for (const member of Object.values(bridge)) Object.freeze(member);
   Object.defineProperty(window, 'desktopAPI', { value: Object.freeze(bridge), enumerable: true });
+  // Chromium opens the databases' files at the first question about them. Until the page asks its own, they are open.
+  indexedDB.databases().catch(() => {});
   keepSmallestSize();
   ignoreBrowserKeys(hostPlatform);
 }

@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import type {} from '@zorvanta/platform';
-import { expect, test } from 'vitest';
-import { until } from './openedWindow.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { removeUserData, temporaryUserData, until } from './openedWindow.ts';
 import { startHost } from './runningHost.ts';
 
 const processesWith = (text: string) =>
@@ -18,6 +18,23 @@ test('the window asks for an address to test, and closing it ends the host', asy
 
   await page.close();
   expect(await ended).toBe(0);
+  expect(processesWith(userData)).toEqual([]);
+});
+
+test('when the page cannot be built, its window closes and the terminal says why', async () => {
+  const userData = await temporaryUserData();
+  onTestFinished(() => removeUserData(userData));
+  const inHost = (file: string) => JSON.stringify(import.meta.resolve(`../../src/${file}`));
+  const script = `
+    import { runApplication } from ${inHost('main/application.ts')};
+    import { ShellError } from ${inHost('shell/shell.ts')};
+    await runApplication(async () => { throw new ShellError('The bundler is blocked.') });
+  `;
+  const { status, stderr } = spawnSync(process.execPath, ['--input-type=module', '--eval', script], {
+    encoding: 'utf8',
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ZORVANTA_TEST_USER_DATA: userData },
+  });
+  expect([status, stderr.trim()]).toEqual([1, 'The bundler is blocked.']);
   expect(processesWith(userData)).toEqual([]);
 });
 

@@ -1,7 +1,14 @@
 const inWords = (options: Intl.DateTimeFormatOptions) => {
-  const known = new Intl.DateTimeFormat(undefined, options);
-  // Damaged records have none.
-  return { format: (time: number) => (time ? known.format(time) : 'at an unknown time') };
+  // Made when it is first needed: the browser loads its language data for it, and the first screen would wait.
+  let known: Intl.DateTimeFormat | undefined;
+  return {
+    format(time: number): string {
+      // Damaged records have none.
+      if (!time) return 'at an unknown time';
+      known ??= new Intl.DateTimeFormat(undefined, options);
+      return known.format(time);
+    },
+  };
 };
 
 /** In the user's own order and language. */
