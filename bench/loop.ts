@@ -94,7 +94,8 @@ async function runAgent(): Promise<{ starts: number[]; heapMegabytes: number[] }
 function heapAfterCleaning(): number {
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();
-  return process.memoryUsage().heapUsed / 2 ** 20;
+  const { heapUsed, arrayBuffers } = process.memoryUsage();
+  return (heapUsed + arrayBuffers) / 2 ** 20;
 }
 
 class BenchAgent extends BaseRuntime {

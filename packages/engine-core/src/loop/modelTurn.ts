@@ -124,7 +124,7 @@ function countChars(value: unknown): number {
   if (typeof value === 'string') return value.length;
   if (typeof value !== 'object' || value === null) return 1;
   let chars = 0;
-  for (const [name, member] of Object.entries(value)) chars += name.length + countChars(member);
+  for (const name in value) chars += name.length + countChars((value as Record<string, unknown>)[name]);
   return chars;
 }
 

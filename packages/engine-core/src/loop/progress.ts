@@ -1,8 +1,8 @@
 import type { PageChange } from '../contracts/browserService.ts';
 import type { ProgressMilestone } from '../contracts/guards.ts';
-import { checksum } from '../reading/quickHash.ts';
 import { withoutNumbers } from '../reading/words.ts';
 import { isTicking, type Outcome } from './outcome.ts';
+import { SeenTexts } from './seenTexts.ts';
 
 export interface Gain {
   /** What the agent has brought about for the first time in this loop. */
@@ -27,8 +27,7 @@ const MOST_COMBINATIONS = 40;
  * has to be a page, a control, a value, a request or a finding that is new.
  */
 export class ProgressMemory {
-  /** Checksums: a text would keep the whole outline in memory that it is a part of. */
-  readonly #known = new Set<number>();
+  readonly #known = new SeenTexts();
   readonly #timesUsed = new Map<string, number>();
   /** What the agent has entered for the first time, as long as the app has not made anything of it. */
   #openValues: string[] = [];
@@ -108,9 +107,9 @@ export class ProgressMemory {
 
   /** Tells whether there was anything new. */
   #learnAll(texts: readonly string[]): boolean {
-    const before = this.#known.size;
-    for (const text of texts) this.#known.add(checksum(text));
-    return this.#known.size > before;
+    let hasNew = false;
+    for (const text of texts) hasNew = this.#known.add(text) || hasNew;
+    return hasNew;
   }
 
   #mayUse(source: string, most = MOST_FROM_ONE_SOURCE): boolean {

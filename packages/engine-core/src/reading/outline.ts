@@ -26,6 +26,8 @@ const PASSING_MESSAGE = /^\u26a1 transient: "([^"]*)" ?(.*)$/;
 const NOTE = /^(?:- )?\[.*\]$/;
 /** How the page was left since the last picture: words of addresses, and none of the page. */
 const STEP = /^(?:navigated to |hash changed to |scrolled by )/;
+/** Nearly all lines are: neither a note, nor a property of the node above. */
+const PLAIN_NODE = /^- [a-z]/i;
 const PROPERTY = /^- \/(\w+): ?(.*)$/;
 const ROLE = /^[a-z][\w-]*(?=[ :]|$)/i;
 // Without quotation marks inside, so that a line of nothing but marks is read once and not once for each of them.
@@ -35,6 +37,8 @@ const BEHIND_NAME = new RegExp(`"(${STATES}*)${ENDING}`, 'y');
 const BEHIND_NAME_WITH_STATES = new RegExp(`"(${STATES}+)${ENDING}`, 'y');
 const BEHIND_ROLE = new RegExp(`(${STATES}*)${ENDING}`, 'y');
 const PASSING_STATE = /^(?:ref=|cursor=|active$)/;
+/** Most elements have no state but these. */
+const HANDLES = /^(?: \[ref=\w*\])?(?: \[cursor=\w*\])?$/;
 
 /** Every claim looks at the same few screens again. This holds ten long ones. */
 const REMEMBERED_CHARS = 800_000;
@@ -49,11 +53,13 @@ export const readOutline: (outline: string) => readonly OutlineNode[] = remember
 
 function readLines(outline: string): OutlineNode[] {
   const nodes: OutlineNode[] = [];
-  for (const line of outline.split(/\r\n?|\n/)) {
+  for (const line of outline.split(outline.includes('\r') ? /\r\n?|\n/ : '\n')) {
     const content = line.trim();
-    if (content === '' || NOTE.test(content) || STEP.test(content)) continue;
+    if (content === '') continue;
+    const isNode = PLAIN_NODE.test(content);
+    if (!isNode && (NOTE.test(content) || STEP.test(content))) continue;
     const depth = depthOf(line);
-    const [, property, value = ''] = PROPERTY.exec(content) ?? [];
+    const [, property, value = ''] = (!isNode && PROPERTY.exec(content)) || [];
     if (!property) {
       const node = readNode(content, depth);
       if (!raiseCents(nodes, node)) nodes.push(node);
@@ -62,10 +68,14 @@ function readLines(outline: string): OutlineNode[] {
       if (owner && owner.depth < depth) owner[property] = unquote(value);
     }
   }
-  return nodes.flatMap((node, index) => {
-    if (isOnlyText(nodes, index)) return [];
-    return isOnlyText(nodes, index + 1) ? [withValue(node, nodes[index + 1]!.value)] : [node];
-  });
+  const told: OutlineNode[] = [];
+  let isTold = false;
+  for (const [index, node] of nodes.entries()) {
+    const hasText = isOnlyText(nodes, index + 1);
+    if (!isTold) told.push(hasText ? withValue(node, nodes[index + 1]!.value) : node);
+    isTold = hasText;
+  }
+  return told;
 }
 
 /** Shops write "€12" and small cents behind it in an element of their own. Apart, both would be other amounts. */
@@ -79,7 +89,8 @@ function raiseCents(nodes: OutlineNode[], { role, value }: OutlineNode): boolean
 
 function depthOf(line: string): number {
   const blanks = line.slice(0, line.length - line.trimStart().length);
-  return Math.floor(blanks.replaceAll('\t', '  ').length / 2);
+  const width = blanks.includes('\t') ? blanks.replaceAll('\t', '  ').length : blanks.length;
+  return Math.floor(width / 2);
 }
 
 /** An element with an address or a placeholder has its text in a line below, though nothing else is in it. */
@@ -90,24 +101,24 @@ function isOnlyText(nodes: readonly OutlineNode[], index: number): boolean {
 }
 
 function readNode(content: string, depth: number): OutlineNode {
-  const [, passing, history] = PASSING_MESSAGE.exec(content) ?? [];
-  if (passing !== undefined) {
-    const states = history ? [history] : [];
-    return withValue({ ...EMPTY, role: PASSING_MESSAGE_ROLE, states, depth }, passing);
-  }
   const parts = content.startsWith('- ') ? readParts(withoutQuotedKey(content.slice(2))) : undefined;
-  if (!parts) return withValue({ ...EMPTY, depth }, content);
-  const { role, name, states, value } = parts;
-  return withValue({ ...EMPTY, role: role.toLowerCase(), name, states, depth }, value);
+  if (parts) {
+    const { role, name, states, value } = parts;
+    return { role: role.toLowerCase(), name, value, text: inWords(name, value), states, depth };
+  }
+  const [, passing, history] = PASSING_MESSAGE.exec(content) ?? [];
+  const [role, value] = passing === undefined ? ['', content] : [PASSING_MESSAGE_ROLE, passing];
+  return { role, name: '', value, text: value, states: history ? [history] : [], depth };
 }
-
-const EMPTY: OutlineNode = { role: '', name: '', value: '', text: '', states: [], depth: 0 };
 
 const withValue = (node: OutlineNode, value: string): OutlineNode => ({
   ...node,
   value,
-  text: node.name === value ? value : [node.name, value].filter(Boolean).join(' '),
+  text: inWords(node.name, value),
 });
+
+const inWords = (name: string, value: string): string =>
+  name === value || !name ? value : value ? `${name} ${value}` : name;
 
 function readParts(content: string) {
   const role = ROLE.exec(content)?.[0];
@@ -131,25 +142,30 @@ function matchAt(pattern: RegExp, content: string, position: number) {
   pattern.lastIndex = position;
   const match = pattern.exec(content);
   if (!match) return undefined;
-  const states = (match[1] ?? '').slice(2, -1).split('] [');
-  return {
-    states: states.filter(state => state && !PASSING_STATE.test(state)),
-    value: unquote(match[2] ?? ''),
-  };
+  const [, states = '', value = ''] = match;
+  return { states: HANDLES.test(states) ? [] : statesIn(states), value: unquote(value) };
 }
+
+const statesIn = (marks: string): string[] =>
+  marks
+    .slice(2, -1)
+    .split('] [')
+    .filter(state => !PASSING_STATE.test(state));
 
 // ---- Quoting
 
 /** Some writers put all before the colon into single quotation marks, once it holds a colon itself. */
 function withoutQuotedKey(content: string): string {
+  if (!content.startsWith("'")) return content;
   const key = /^'((?:[^']|'')*)'(?=:|$)/.exec(content);
   return key ? key[1]!.replaceAll("''", "'") + content.slice(key[0].length) : content;
 }
 
 /** Only when the marks enclose all of it: not `"Fast" and "cheap"`. */
 function unquote(value: string): string {
-  const inside = /^"((?:[^"\\]|\\.)*)"$/.exec(value.trim())?.[1];
-  return inside === undefined ? value.trim() : unescapeQuotes(inside);
+  const text = value.trim();
+  const inside = text.startsWith('"') ? /^"((?:[^"\\]|\\.)*)"$/.exec(text)?.[1] : undefined;
+  return inside === undefined ? text : unescapeQuotes(inside);
 }
 
 /** Who escapes quotation marks escapes backslashes, too; without either, a backslash is the page's own. */

@@ -1,5 +1,5 @@
 /** Reads each text once, and forgets what was not asked for in a long time, once it holds so many characters. */
-export function remembering<Reading>(
+export function remembering<Reading extends {}>(
   mostChars: number,
   read: (text: string) => Reading,
 ): (text: string) => Reading {
@@ -7,8 +7,10 @@ export function remembering<Reading>(
   const readings = new Map<string, Reading>();
   let chars = 0;
   return text => {
-    const isKnown = readings.has(text);
-    const reading = isKnown ? readings.get(text)! : read(text);
+    // To look for a long text takes a while, so it is not done twice.
+    const known = readings.get(text);
+    const isKnown = known !== undefined;
+    const reading = isKnown ? known : read(text);
     if (isKnown && chars <= mostChars / 2) return reading;
     if (isKnown) readings.delete(text);
     else chars += text.length;

@@ -1,6 +1,8 @@
 // A page that the agent has left, as it remembers it: all that stood there, without the handles of its controls, which are
 // dead, and without the boxes around them.
 
+import { remembering } from '../reading/remembering.ts';
+
 export const EARLIER_PAGE_NOTE = '[Earlier page, in short]';
 
 interface Line {
@@ -58,9 +60,13 @@ function keepLabel(lines: readonly Line[], value: number): void {
   }
 }
 
+/** Each page is compared with the next ten. */
+const CHARS_COMPARED = 200_000;
+
 /** What an earlier page need not repeat. */
-export const linesOnPage = (outline: string): string[] =>
-  outline.split('\n').map(text => text.slice(text.indexOf('- ') + 2).replace(HANDLES, ''));
+export const linesOnPage = remembering(CHARS_COMPARED, (outline): string[] =>
+  outline.split('\n').map(text => text.slice(text.indexOf('- ') + 2).replace(HANDLES, '')),
+);
 
 function linesOf(outline: string): Line[] {
   /** Boxes that enclose the next line, with how far they were indented. */

@@ -96,7 +96,7 @@ function convertToolMessage(parts: readonly FunctionResponsePart[], place: Place
 
 /** Or held one, of which nothing was worth keeping. */
 const holdsPage = ({ functionResponse: { response } }: FunctionResponsePart): boolean =>
-  (typeof response?.pageSnapshot === 'string' || response?.isEarlierPage === true) &&
+  (typeof response?.pageSnapshot === 'string' || Boolean(response?.isEarlierPage)) &&
   response.snapshotKind !== 'incremental';
 
 export function convertUserMessage(parts: readonly TracePart[]): UserModelMessage {

@@ -2,6 +2,7 @@
 import type { FunctionResponsePart, TextPart, TraceEntry, TracePart } from '@zorvanta/shared-types';
 import { EARLIER_PAGE_NOTE } from './earlierPage.ts';
 import { isFunctionResponsePart, isTextPart } from './parts.ts';
+import { AS_SENT } from './shortResponse.ts';
 import { splitPageSnapshotTextSection } from './snapshotTexts.ts';
 
 export const PAGE_SNAPSHOT_OMITTED_NOTE =
@@ -15,6 +16,8 @@ export interface FoundOutline {
   isWhole: boolean;
   /** Of a page that the agent has left; it was shortened then. */
   isEarlier: boolean;
+  /** Such a page, in the words in which models read it for good. */
+  isAsSent?: boolean;
   replace(outline: string): void;
   /** Leaves this of it for good. */
   remember(lines: string): void;
@@ -44,7 +47,8 @@ function inResponse(part: FunctionResponsePart): OutlineInPart | undefined {
   return {
     snapshot: pageSnapshot,
     isWhole: response.snapshotKind !== 'incremental',
-    isEarlier: response.isEarlierPage === true,
+    isEarlier: Boolean(response.isEarlierPage),
+    isAsSent: response.isEarlierPage === AS_SENT,
     // A new record: the loop and its guards still read the one that the tool returned.
     replace(outline) {
       if (outline === pageSnapshot && typeof aiSnapshot !== 'string') return;

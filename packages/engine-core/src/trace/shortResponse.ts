@@ -16,22 +16,42 @@ export class Place {
     const { url } = isRecord(response) ? response : {};
     const isKnown = url !== undefined && url === this.#url;
     this.#url = url ?? this.#url;
-    return shorten(response, isKnown ? withoutUrl : withUrl);
+    const short = shorten(response, isKnown ? withoutUrl : withUrl);
+    return 'page' in short ? { type: 'text', value: short.facts + short.page } : short;
   }
 }
 
+/** Joined anew for each request: of an earlier page, the conversation holds this very text. */
+interface TextWithPage {
+  /** With all that stands before the page. */
+  facts: string;
+  page: string;
+}
+
 /** Results do not change once they are stored, but are sent again with every request. */
-type Shortened = WeakMap<object, Output>;
+type Shortened = WeakMap<object, Output | TextWithPage>;
 const withUrl: Shortened = new WeakMap();
 const withoutUrl: Shortened = new WeakMap();
+
+/** An earlier page that stands in the conversation as models have read it last. */
+export const AS_SENT = 'as sent';
+
+/** Once nobody needs the longer text any more from which models are told of an earlier page. */
+export function keepAsSent({ functionResponse }: FunctionResponsePart): void {
+  const { response } = functionResponse;
+  if (response?.isEarlierPage !== true) return;
+  const sent = withUrl.get(response) ?? withoutUrl.get(response);
+  if (sent && 'page' in sent)
+    functionResponse.response = { ...response, pageSnapshot: sent.page, isEarlierPage: AS_SENT };
+}
 
 /**
  * Leaves out what only the runtime needs: which write a plan may name, what kind of outline this is, the way to an address
  * (a note tells of surprises), that all went well, all that is not so of a clicked control, and what the agent has just
  * said itself of its notes.
  */
-function shorten(response: Response, shortened: Shortened): Output {
-  if (!isRecord(response)) return wellFormed(outputOf(response));
+function shorten(response: Response, shortened: Shortened): Output | TextWithPage {
+  if (!isRecord(response)) return inJson(response);
   const known = shortened.get(response);
   if (known) return known;
   const {
@@ -47,7 +67,7 @@ function shorten(response: Response, shortened: Shortened): Output {
     clickTarget,
     clickedElement,
     events,
-    ...facts
+    ...others
   } = response;
   const isNewPlace = url !== undefined && shortened === withUrl;
   const control = isRecord(clickTarget)
@@ -56,40 +76,40 @@ function shorten(response: Response, shortened: Shortened): Output {
   const short = {
     ...(status !== undefined && status !== 'ok' && { status }),
     ...(isNewPlace && { url }),
-    ...facts,
-    ...(typeof pageSnapshot === 'string' &&
-      describePage(pageSnapshot, {
-        isWhole: snapshotKind !== 'incremental',
-        isEarlier: isEarlierPage === true,
-        address: isNewPlace ? url : undefined,
-      })),
+    ...others,
     ...tellingOf({ events: isRecord(events) ? describeEvents(events) : events, ...control }),
   };
+  const isWhole = snapshotKind !== 'incremental';
+  const isEarlier = isWhole && Boolean(isEarlierPage);
+  const page =
+    isEarlierPage === AS_SENT || typeof pageSnapshot !== 'string'
+      ? pageSnapshot
+      : describePage(pageSnapshot, isWhole, isNewPlace ? url : undefined);
+  const hasPage = typeof page === 'string' && (page !== '' || !isEarlier);
   // Some providers take no empty result.
-  const output = wellFormed(outputOf(Object.keys(short).length > 0 ? short : { status }));
-  shortened.set(response, output);
-  return output;
+  const facts = Object.keys(short).length > 0 || hasPage ? short : { status };
+  const told = hasPage ? withFacts(facts, page, isEarlier) : inJson(facts);
+  shortened.set(response, told);
+  return told;
 }
 
+const inJson = (value: unknown): Output => wellFormed({ type: 'json', value });
+
 /** In JSON, every line and every name of an outline would cost a few characters more. */
-function outputOf(response: Response): Output {
-  if (typeof response?.pageSnapshot !== 'string') return { type: 'json', value: response };
-  const { pageSnapshot, ...facts } = response;
-  const hasFacts = Object.keys(facts).length > 0;
-  return { type: 'text', value: [...(hasFacts ? [JSON.stringify(facts)] : []), pageSnapshot].join('\n') };
+function withFacts(facts: object, page: string, isEarlier: boolean): TextWithPage {
+  const lines = [
+    ...(Object.keys(facts).length > 0 ? [JSON.stringify(facts)] : []),
+    ...(isEarlier ? [EARLIER_PAGE_NOTE] : []),
+  ];
+  return { facts: lines.map(line => `${line}\n`).join(''), page: wellFormed(page) };
 }
 
 const ARRIVAL = /\n+\[Between screenshots\]\nnavigated to (\S+)$/;
 
 /** Without an arrival at the address that the result names, when nothing else happened on the way. */
-function describePage(
-  outline: string,
-  { isWhole, isEarlier, address }: { isWhole: boolean; isEarlier: boolean; address: unknown },
-) {
+function describePage(outline: string, isWhole: boolean, address: unknown): string {
   const text = `\n${outline}`.replace(ARRIVAL, (line, url) => (url === address ? '' : line)).slice(1);
-  const told = tellOutline(text, isWhole);
-  if (!isWhole || !isEarlier) return { pageSnapshot: told };
-  return told && { pageSnapshot: `${EARLIER_PAGE_NOTE}\n${told}` };
+  return tellOutline(text, isWhole);
 }
 
 function describeControl(

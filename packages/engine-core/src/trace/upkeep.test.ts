@@ -127,6 +127,26 @@ test('a page that the agent has left is shortened once, to what stands nowhere e
   expect(needsWholeOutline(restored.slice(0, -1))).toBe(true);
 });
 
+test('models read the same of an earlier page for good, and the conversation holds it once', () => {
+  const host = createHost();
+  const trace = [user({ text: 'Test the shop' })];
+  const read = (messages: readonly unknown[]) => messages.map(message => JSON.stringify(message));
+  let before: string[] = [];
+  for (let index = 0; index < 30; index += 1) {
+    const row = `\n  - row:\n    - cell "Lamp ${index}"\n    - cell "€${index}.00"`;
+    const response = { url: `https://shop.test/${index % 3}`, pageSnapshot: page(`Shop ${index}`, row) };
+    trace.push(model(call(`${index}`)), user(result(response, `${index}`)));
+    stripOldPageSnapshots(host, trace);
+    const now = read(geminiToModelMessages(trace));
+    // The page before this one has just been shortened.
+    expect(now.slice(0, -4)).toEqual(before.slice(0, -2));
+    before = now;
+  }
+  const { response } = (trace[2]!.parts[0] as FunctionResponsePart).functionResponse;
+  expect(before[2]).toContain(JSON.stringify(response.pageSnapshot).slice(1, -1));
+  expect(read(geminiToModelMessages(structuredClone(trace)))).toEqual(before);
+});
+
 test('without pictures, earlier pages keep all that they said', () => {
   const trace = [user(shown('Lamp')), user(shown('Cart'))];
   stripOldPageSnapshots(createHost(), trace, true);

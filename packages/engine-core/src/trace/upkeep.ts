@@ -13,6 +13,7 @@ import {
   isInlineDataPart,
   isTextPart,
 } from './parts.ts';
+import { keepAsSent } from './shortResponse.ts';
 import { prunePageSnapshotForTrace } from './snapshotPruning.ts';
 
 export interface UpkeepHost {
@@ -123,7 +124,7 @@ export function stripOldPageSnapshots(
 ): void {
   const strips: StructuralStripStats[] = [];
   const isNamed = namedIn(trace);
-  const outlines = [...outlinesIn(trace)];
+  const outlines = recentOutlines(trace);
   const newest = outlines.findIndex(({ isWhole, isEarlier }) => isWhole && !isEarlier);
   const isLeft = ({ entry, isEarlier }: FoundOutline, index: number) =>
     newest >= 0 && index > newest && !isEarlier && entry !== outlines[newest]?.entry;
@@ -131,6 +132,8 @@ export function stripOldPageSnapshots(
   for (const { part, snapshot, isEarlier, replace } of others) {
     if (!isEarlier) replace(reduceOnce(part, snapshot, isNamed, strips));
   }
+  const earlier = others.filter(({ isEarlier }) => isEarlier);
+  for (const { part } of earlier.slice(MOST_COMPARED)) if (isFunctionResponsePart(part)) keepAsSent(part);
   const left = outlines.filter(isLeft).toReversed();
   const compared = left.length > 0 ? others.slice(0, MOST_COMPARED) : [];
   const known = new Set(compared.flatMap(({ snapshot }) => linesOnPage(snapshot)));
@@ -144,6 +147,16 @@ export function stripOldPageSnapshots(
     for (const line of linesOnPage(short)) known.add(line);
   }
   reportStrips(host, strips);
+}
+
+/** Newest first. All before one that stands as it was sent do so as well, or never will. */
+function recentOutlines(trace: readonly TraceEntry[]): FoundOutline[] {
+  const recent: FoundOutline[] = [];
+  for (const outline of outlinesIn(trace)) {
+    recent.push(outline);
+    if (outline.isAsSent) break;
+  }
+  return recent;
 }
 
 /** One-page applications show whole pages as changes. */
