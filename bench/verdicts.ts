@@ -1,9 +1,13 @@
 // What the Runner's verdicts are worth: small applications, sound and subtly broken, tested in whole runs by honest testers
-// and by others. Takes some minutes. Names measure these applications alone: `SMALL_APP=cart,board`.
+// and by others. Takes some minutes. Names measure these applications alone: `SMALL_APP=cart,board`. With `ON_PHONE=1` they
+// are apps of the stand's phone.
 import { NoOpSink } from '@zorvanta/engine-core';
 import { BasePlaywrightService } from '@zorvanta/engine-core/browser';
+import { createPhones } from '../src/main/phones/phones.ts';
 import { findChromium } from '../src/shell/findChromium.mjs';
+import { startStandPhone } from '../tests/stand/phone/index.ts';
 import { SMALL_APPS } from '../tests/stand/smallApps/apps.ts';
+import { onPhone, smallPhoneApps } from '../tests/stand/smallApps/onPhone.ts';
 import {
   JUDGES,
   type JudgeKind,
@@ -16,7 +20,8 @@ import { CHEATS, HONEST, type Tester } from '../tests/stand/smallApps/testers.ts
 import type { SmallApp } from '../tests/stand/smallApps/writing.ts';
 import type { Report } from './figure.ts';
 
-const AT_ONCE = 4;
+const isOnPhone = process.env.ON_PHONE === '1';
+const AT_ONCE = isOnPhone ? 1 : 4;
 
 /** Without a judge each pass warns alike, so that one liar is enough for a long plan. */
 const cheatsFor = ({ steps }: SmallApp, judge: JudgeKind): readonly Tester[] =>
@@ -43,6 +48,17 @@ const RUNS: SmallRun[] = JUDGES.flatMap(judge =>
   ]),
 );
 
+async function openPhone(siteUrl: string) {
+  const phone = await startStandPhone({ apps: smallPhoneApps(siteUrl) });
+  Object.assign(process.env, phone.environment);
+  const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+  const end = async () => {
+    await phones.end();
+    await phone.end();
+  };
+  return { place: onPhone(phones, phone), end };
+}
+
 export async function measure(report: Report): Promise<void> {
   const { log, warn, error } = console;
   console.log = console.warn = console.error = () => {};
@@ -51,17 +67,19 @@ export async function measure(report: Report): Promise<void> {
     sink: new NoOpSink(),
     findExecutable: async () => findChromium()!,
   });
+  const phone = isOnPhone ? await openPhone(site.url) : undefined;
   const outcomes = new Map<SmallRun, Outcome>();
   try {
     const queue = [...RUNS];
     const work = async () => {
       for (let run = queue.shift(); run; run = queue.shift())
-        outcomes.set(run, await play(run, site.url, browser));
+        outcomes.set(run, await play(run, site.url, browser, phone?.place));
     };
     await Promise.all(Array.from({ length: AT_ONCE }, work));
   } finally {
     Object.assign(console, { log, warn, error });
     await browser.cleanup();
+    await phone?.end();
     site.close();
   }
   const tell = (name: string, runs: SmallRun[], isWrong: (outcome: Outcome, run: SmallRun) => boolean) => {

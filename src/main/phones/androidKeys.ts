@@ -1,8 +1,9 @@
 // What a keyboard would do on an Android phone.
 import { type Adb, PhoneUnreachableError } from './adb.ts';
 import { tellQuietly } from './quietShell.ts';
+import { ToolError } from './runTool.ts';
 
-const KEYS = { A: '29', ENTER: '66', DELETE: '67', CTRL_LEFT: '113', MOVE_END: '123' };
+const KEYS = { BACK: '4', A: '29', ENTER: '66', DELETE: '67', CTRL_LEFT: '113', MOVE_END: '123' };
 
 /** More than people enter in one line. Each key takes its time. */
 const LONGEST_FIELD = 100;
@@ -26,6 +27,27 @@ export async function typeOnAndroid(
 
 export async function pressEnter(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
   await adb.tell(deviceId, ['input', 'keyevent', KEYS.ENTER], { limitMs: 5000, signal });
+}
+
+/** Unknown where the phone does not tell. */
+export async function hasKeyboard(
+  adb: Adb,
+  deviceId: string,
+  signal?: AbortSignal,
+): Promise<boolean | undefined> {
+  const run = { limitMs: 30_000, signal };
+  const told = await adb.ask(deviceId, ['dumpsys', 'input_method'], run).catch(error => {
+    if (error instanceof ToolError) return undefined;
+    throw error;
+  });
+  if (told === undefined) return undefined;
+  // The system may still wait for a keyboard that has gone, and BACK would leave the screen then.
+  return /\bmInputShown=true\b/.test(told) && /\bmIsInputViewShown=true\b/.test(told);
+}
+
+/** For one that is there: BACK does nothing else then. */
+export async function hideKeyboard(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
+  await adb.tell(deviceId, ['input', 'keyevent', KEYS.BACK], { limitMs: 5000, signal });
 }
 
 export async function emptyFocusedField(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {

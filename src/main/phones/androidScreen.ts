@@ -9,6 +9,8 @@ const UNTOLD = 'The phone did not tell what it shows';
 /** Where nothing belongs to an app, the phone is locked or dark, or its notifications are open. */
 const OF_AN_APP = /package="(?!com\.android\.systemui")/;
 
+const RESTLESS = /could not get idle state/;
+
 /** Beginnings and ends, of which only the beginnings say something. */
 export const TAG = /<node\b((?:[^>"]|"[^"]*")*?)(\/?)>|<\/node>/g;
 const ATTRIBUTE = /([\w-]+)="([^"]*)"/g;
@@ -29,8 +31,8 @@ export async function readAndroidScreen(
     const isApp = OF_AN_APP.test(answer);
     if (!isApp && attempt === 1) await devices.unlock(deviceId, signal);
     else if (answer.includes('<hierarchy')) return elementsIn(answer);
-    // A screen that has just come has no views yet, and one that never rests gives none.
-    if (attempt === ATTEMPTS) throw new Error(`${UNTOLD}: ${answer.trim()}`);
+    // A screen that has just come has no views yet. One that never rests, as with a countdown, was waited for long enough.
+    if (attempt === ATTEMPTS || RESTLESS.test(answer)) throw new Error(`${UNTOLD}: ${answer.trim()}`);
     await pause(300, undefined, { signal });
   }
 }

@@ -1,3 +1,4 @@
+import { requireFileOf } from './apps.ts';
 import { SessionSetup } from './sessionSetup.ts';
 
 /** Apps on Android show their first screen late. */
@@ -9,12 +10,16 @@ const SCREEN_READER =
 export class AndroidSetup extends SessionSetup {
   async run(): Promise<boolean> {
     const { adb, devices, agents } = this.phones;
-    const { deviceMode, avdName, appIdentifier: app, shouldReinstallApp } = this.config;
+    const { deviceMode, avdName, appIdentifier: app, shouldReinstallApp, beginsAnew, isAsLeft } = this.config;
     const signal = this.signal;
     await adb.ensureServer();
     const deviceId = await this.#findAndroid();
     // By its name it would be started when the phone is lost, which may be another one.
     agents.setDevice(this.sessionId, deviceId, deviceMode === 'avd' ? avdName : undefined, 'android');
+    if (isAsLeft) {
+      if (await this.#isUpToDate(deviceId)) return false;
+      this.warnings.push("The project's file holds another build of the app by now, which was installed.");
+    }
     await Promise.all([agents.connect(), devices.prepareDevice(deviceId, signal)]);
 
     await this.attempt(
@@ -36,11 +41,16 @@ export class AndroidSetup extends SessionSetup {
     if (!app) return true;
     if (
       !shouldReinstallApp &&
+      !beginsAnew &&
       (await this.isInFront(app, () => devices.getForegroundPackageName(deviceId, signal)))
     ) {
       return false;
     }
-    await this.open(app, () => devices.launchApp(deviceId, app, signal));
+    await this.open(app, async () => {
+      // One that runs would only come to the front.
+      if (beginsAnew) await devices.stopApp(deviceId, app, signal);
+      await devices.launchApp(deviceId, app, signal);
+    });
     await this.wait(this.config.appLoadWaitSeconds || ANDROID_LOAD_SECONDS);
     // Some apps run under another name than their own.
     const isThere = async () =>
@@ -67,10 +77,15 @@ export class AndroidSetup extends SessionSetup {
     const { devices } = this.phones;
     const { apkPath, appIdentifier: app, shouldReinstallApp } = this.config;
     if (!apkPath) return;
-    const isMissing = async () =>
-      app !== undefined && !(await devices.listInstalledApps(deviceId, this.signal)).includes(app);
-    if (!shouldReinstallApp && !(await isMissing())) return;
+    if (app) await this.install(() => requireFileOf(app, apkPath));
+    if (!shouldReinstallApp && (await this.#isUpToDate(deviceId))) return;
     console.log('[mobile-session] Installing APK:', apkPath);
     await this.install(() => devices.installApk(deviceId, apkPath, this.signal));
+  }
+
+  /** An app keeps its data, but not its old build: that would be judged in the place of the file's. */
+  async #isUpToDate(deviceId: string): Promise<boolean> {
+    const { apkPath, appIdentifier: app } = this.config;
+    return !apkPath || !app || this.phones.devices.isInstalledFrom(deviceId, app, apkPath, this.signal);
   }
 }

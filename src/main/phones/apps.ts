@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { runTool } from './runTool.ts';
 
 /** An Android package or an iOS bundle. Anything else could be read as an option, or as a command by a phone's shell. */
 export function requireAppName(name: unknown): string {
@@ -20,6 +21,24 @@ export async function validateAppFile(path: unknown): Promise<void> {
   if (!file) throw new Error('APK file not found');
   if (!file.isFile()) throw new Error('Path is not a file');
   await getApkPackageName(path);
+}
+
+/** What another app's file brings stands beside the app under test, whose old build would be judged for it. */
+export async function requireFileOf(app: string, path: string): Promise<void> {
+  const held = await (path.toLowerCase().endsWith('.apk') ? getApkPackageName(path) : getBundleId(path));
+  if (held === app) return;
+  throw new Error(
+    `"${basename(path)}" holds the app ${held}, and not ${app}. Choose another file or another app identifier in the project settings.`,
+  );
+}
+
+/** Of a simulator's app. Those run on Macs alone, and a tool of theirs reads the list in whatever form it is. */
+async function getBundleId(path: string): Promise<string> {
+  const question = ['-extract', 'CFBundleIdentifier', 'xml1', '-o', '-', join(path, 'Info.plist')];
+  const { stdout } = await runTool('plutil', question, { limitMs: 5000 });
+  const [, name] = /<string>([^<]+)<\/string>/.exec(String(stdout)) ?? [];
+  if (!name) throw new Error(`"${path}" does not tell the name of its app`);
+  return name;
 }
 
 export async function getApkPackageName(path: string): Promise<string> {

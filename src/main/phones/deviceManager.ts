@@ -1,7 +1,10 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { ScreenElement } from '@zorvanta/engine-core';
 import { type Adb, isEmulator, PhoneUnreachableError } from './adb.ts';
-import { getApkPackageName, requireAppName, validateAppFile } from './apps.ts';
+import { requireAppName, requireFileOf, validateAppFile } from './apps.ts';
 import { linesOf } from './lines.ts';
 import { PhoneSettings } from './phoneSettings.ts';
 import { ToolError } from './runTool.ts';
@@ -31,6 +34,10 @@ const SYSTEM = 'com.android.systemui';
 const IN_FRONT = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//;
 /** As older and newer versions of Android say it. What else they print there about the lock may be a value from their start. */
 const LOCKED = /\bm(?:DreamingLockscreen|ShowingLockscreen|IsShowing)=true\b/;
+const EACH_WINDOW = /^ *Window #\d+ /m;
+const WINDOW_TITLE = /^Window\{\w+ (?:u\d+ )?(\w+)\}/;
+const FRAME = /\bm?[Ff]rame=\[(-?\d+),(-?\d+)\]\[(-?\d+),(-?\d+)\]/;
+const TOAST = /\bTextToastRecord\{\S+ \d+:([\w.]+)\/.*? text=([\s\S]*?) duration=/;
 const UNLOCK_MS = 3000;
 
 /** By a crash, in Java or beneath it, for not answering, or for not getting started. */
@@ -44,7 +51,7 @@ const REFUSALS: readonly [reason: RegExp, advice: string][] = [
   [
     // Nobody but the user can say whether it may go, since there may be no file of it.
     /UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE/,
-    'It has another build of this app, which is newer or signed by somebody else. Remove that one by hand to test this file.',
+    'It has another build of this app, which is newer or signed by somebody else. Remove that one by hand to test this file, or take the file out of the project settings to test the installed app.',
   ],
   [/INSUFFICIENT_STORAGE/, 'Its storage is full: make room on it.'],
   [
@@ -54,6 +61,15 @@ const REFUSALS: readonly [reason: RegExp, advice: string][] = [
   [/OLDER_SDK/, 'The app needs a newer version of Android: choose another phone.'],
   [/USER_RESTRICTED/, 'Allow "Install via USB" in its developer options, and confirm on its screen.'],
 ];
+
+interface Windows {
+  /** The app in front is black on all pictures, since it wants that. */
+  isUnpictured: boolean;
+  /** How far down the keyboard begins, in the phone's pixels. */
+  keyboardTop: number | undefined;
+  /** Short messages that the system shows for an app. */
+  toasts: ScreenElement[];
+}
 
 /** Android phones, emulators among them, and the apps on them. */
 export class DeviceManagerService {
@@ -167,6 +183,29 @@ export class DeviceManagerService {
     }
   }
 
+  /** Whether the installed app comes from this very file: a new build mostly has the version number of the old one. */
+  async isInstalledFrom(
+    deviceId: string,
+    packageName: string,
+    apkPath: string,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
+    const run = { limitMs: LIMIT_MS, signal };
+    try {
+      const places = await this.#adb.ask(deviceId, ['pm', 'path', requireAppName(packageName)], run);
+      const [, place = ''] = /^package:(.+\/base\.apk)\s*$/m.exec(places) ?? [];
+      const installed = place && (await this.#adb.ask(deviceId, ['sha1sum', place], run));
+      const file = createHash('sha1')
+        .update(await readFile(apkPath))
+        .digest('hex');
+      return installed.startsWith(file);
+    } catch (error) {
+      if (error instanceof PhoneUnreachableError || signal?.aborted) throw error;
+      // A phone that does not tell gets the file once more, which costs nothing but time.
+      return false;
+    }
+  }
+
   /** Only an app that the phone takes back from its file: to install it over itself is the proof. */
   async removeApp(
     deviceId: string,
@@ -175,8 +214,7 @@ export class DeviceManagerService {
     signal?: AbortSignal,
   ): Promise<void> {
     await validateAppFile(apkPath);
-    const held = await getApkPackageName(apkPath);
-    if (held !== packageName) throw new Error(`The project's file is that of ${held}`);
+    await requireFileOf(packageName, apkPath);
     await this.installApk(deviceId, apkPath, signal);
     await this.uninstallApp(deviceId, packageName, signal);
   }
@@ -276,12 +314,38 @@ export class DeviceManagerService {
     return app;
   }
 
-  /** Whether the window in front is black on all pictures, since its app wants that. */
-  async forbidsPictures(deviceId: string, signal?: AbortSignal): Promise<boolean> {
-    const windows = await this.#listWindows(deviceId, signal);
-    const [, inFront] = /mCurrentFocus=(Window\{\w+)/.exec(windows) ?? [];
-    const window = inFront && windows.split(/^ *Window #\d+ /m).find(each => each.startsWith(inFront));
-    return /\bfl=.*\bSECURE\b/.test(window ?? '');
+  /** What lies around and over an app. The phone's inspector tells nothing of it. */
+  async readWindows(deviceId: string, signal?: AbortSignal): Promise<Windows> {
+    const all = await this.#listWindows(deviceId, signal);
+    const windows = all.split(EACH_WINDOW);
+    const find = (title: string) => windows.find(each => WINDOW_TITLE.exec(each)?.[1] === title) ?? '';
+    const [, inFront] = /mCurrentFocus=(Window\{\w+)/.exec(all) ?? [];
+    const window = inFront && windows.find(each => each.startsWith(inFront));
+    const [, top] = /touchable region=SkRegion\(\(-?\d+,(\d+),/.exec(find('InputMethod')) ?? [];
+    const toast = find('Toast');
+    return {
+      isUnpictured: /\bfl=.*\bSECURE\b/.test(window || ''),
+      keyboardTop: top === undefined ? undefined : Number(top),
+      toasts: toast ? await this.#readToasts(deviceId, FRAME.exec(toast), signal) : [],
+    };
+  }
+
+  /** Those that draw themselves have no text to tell. */
+  async #readToasts(
+    deviceId: string,
+    frame: RegExpExecArray | null,
+    signal?: AbortSignal,
+  ): Promise<ScreenElement[]> {
+    const run = { limitMs: LIMIT_MS, signal };
+    const told = await this.#adb.ask(deviceId, ['dumpsys', 'notification'], run).catch(error => {
+      if (error instanceof ToolError) return '';
+      throw error;
+    });
+    const [left = 0, top = 0, right = 0, bottom = 0] = (frame ?? []).slice(1).map(Number);
+    const rect = { x: left, y: top, width: right - left, height: bottom - top };
+    // The others wait until it has gone.
+    const [, app, text] = TOAST.exec(told) ?? [];
+    return text ? [{ type: 'android.widget.Toast', app, text, rect }] : [];
   }
 
   async getForegroundPackageName(deviceId: string, signal?: AbortSignal): Promise<string> {

@@ -10,6 +10,9 @@ import {
   type MobileSessionConfig,
 } from '@zorvanta/engine-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { readElements } from '../../../packages/engine-core/src/actions/mobileElements.ts';
+import { textInAnswer } from '../../../packages/engine-core/src/actions/mobileServerCalls.ts';
+import { PhoneScreen } from '../../../packages/engine-core/src/actions/phoneScreen.ts';
 import { createMobileMcpHandlers } from '../ipc/mobileMcp.ts';
 import { createPhones } from './phones.ts';
 
@@ -45,7 +48,10 @@ const RECORDED: Record<string, string | undefined> = {
     devices: [{ id: 'SIM-1', platform: 'ios', type: 'simulator', state: 'online' }],
   }),
   'mobilecli agent status': json({}),
+  'mobilecli apps foreground': json({ packageName: APP }),
   'mobilecli apps': json({}),
+  'mobilecli dump ui': json({ elements: [] }),
+  'mobilecli io': json({}),
   'mobilecli device info': json({ device: { screenSize: { width: 390, height: 844, scale: 3 } } }),
   'mobilecli screenshot': PICTURE,
   'xcrun simctl list devices available --json': simulators('Booted'),
@@ -54,7 +60,7 @@ const RECORDED: Record<string, string | undefined> = {
   [`xcrun simctl get_app_container SIM-1 ${APP} data`]: `${container}\n`,
 };
 /** One script plays all tools: they are started so often that anything else would take long. */
-function record(changes: typeof RECORDED = {}): void {
+function record(changes: typeof RECORDED = {}, openApp = APP): void {
   const cases = Object.entries({ ...RECORDED, ...changes }).flatMap(([command, answer], index) => {
     if (answer === undefined) return [];
     const file = join(folder, `answer-${index}`);
@@ -63,15 +69,16 @@ function record(changes: typeof RECORDED = {}): void {
   });
   const iphone = fileURLToPath(new URL('../../../tests/stand/phone/iphone.mjs', import.meta.url));
   writeFileSync(join(folder, 'picture'), PICTURE, 'latin1');
+  writeFileSync(join(folder, 'app'), openApp);
   const script = `#!/bin/sh
 line="\${0##*/} $*"
 echo "$line" >> ${folder}/diary.txt
 case "$line" in
 ${cases.join('\n')}
-"ios forward"*) exec '${process.execPath}' '${iphone}' "$2" "$5" ${folder}/picture ${folder}/diary.txt;;
+"ios forward"*) exec '${process.execPath}' '${iphone}' "$2" "$5" ${folder}/picture ${folder}/diary.txt ${folder}/app;;
 *) echo "unknown command" >&2; exit 1;;
 esac`;
-  for (const name of ['ios', 'xcrun', 'mobilecli', 'adb']) {
+  for (const name of ['ios', 'xcrun', 'mobilecli', 'adb', 'plutil']) {
     writeFileSync(join(folder, name), script, { mode: 0o755 });
   }
 }
@@ -136,6 +143,9 @@ test('with two iPhones, each session taps its own', async () => {
   ]);
 }, 60_000);
 
+/** The file of this app, as the tool of Macs reads it. */
+const holding = (name: string) => ({ 'plutil -extract CFBundleIdentifier': `<string>${name}</string>` });
+
 test('a simulator starts with an empty app, or goes on with the open one', async () => {
   mkdirSync(join(container, 'Documents'), { recursive: true });
   const config = { simulatorUdid: 'SIM-1', appIdentifier: APP };
@@ -144,6 +154,26 @@ test('a simulator starts with an empty app, or goes on with the open one', async
   expect([container, join(container, 'Documents')].map(existsSync)).toEqual([true, false]);
   expect(diary()).toContain(`mobilecli apps launch ${APP} --device SIM-1`);
   expect(await prepare('s2', config)).toMatchObject({ appLaunched: false, initWarnings: [] });
+
+  const appPath = join(folder, 'Shop.app');
+  for (const path of [appPath, join(container, 'Documents')]) mkdirSync(path);
+  record(holding('com.stand.mug'));
+  await expect(prepare('s3', { ...config, appPath })).rejects.toThrow('holds the app com.stand.mug');
+  record(holding(APP));
+  await prepare('s3', { ...config, appPath });
+  const install = `mobilecli apps install ${appPath} --device SIM-1`;
+  expect(diary(), 'a new build is not judged by the old one').toContain(install);
+  expect(existsSync(join(container, 'Documents'))).toBe(true);
+});
+
+test('an open app is started anew where a plan begins', async () => {
+  expect(await prepare('s1', { simulatorUdid: 'SIM-1', appIdentifier: APP, beginsAnew: true })).toMatchObject(
+    {
+      appLaunched: true,
+    },
+  );
+  const orders = diary().flatMap(line => /^mobilecli apps (terminate|launch)/.exec(line)?.[1] ?? []);
+  expect(orders.slice(-2)).toEqual(['terminate', 'launch']);
 });
 
 test('an app whose file cannot be installed stays with all its data', async () => {
@@ -153,6 +183,52 @@ test('an app whose file cannot be installed stays with all its data', async () =
   await expect(prepare('s1', { ...config, shouldReinstallApp: true })).rejects.toThrow('install');
   expect(existsSync(join(container, 'Documents'))).toBe(true);
   expect(diary().filter(line => line.includes('uninstall'))).toEqual([]);
+});
+
+test.each([
+  ['an iPhone', { deviceMode: 'device', deviceUdid: 'PHONE-A' }],
+  ['a simulator', { simulatorUdid: 'SIM-1' }],
+] as const)('what was meant for one app of %s never reaches another', async (_, config) => {
+  await prepare('s1', config);
+  const call = (tool: string, args = {}) => phones.agents.callTool('s1', tool, args);
+  const type = () => call('mobile_type_keys', { text: 'mug' });
+  await call('mobile_list_elements_on_screen');
+  await type();
+  const letters = 'com.apple.mobilemail';
+  record({ 'mobilecli apps foreground': json({ packageName: letters }) }, letters);
+  await expect(type()).rejects.toThrow(`shows ${letters} by now`);
+  const secret = { projectId: 'p1', credentialName: 'admin', app: APP, hosts: [] };
+  await call('mobile_list_elements_on_screen');
+  await expect(call('mobile_type_credential', secret)).rejects.toThrow('the secret was not stored');
+  await type();
+});
+
+test('an iPhone tells what is disabled, and all kinds of fields', async () => {
+  await prepare('s1', { deviceMode: 'device', deviceUdid: 'PHONE-A' });
+  const answer = await phones.agents.callTool('s1', 'mobile_list_elements_on_screen', {});
+  const size = { width: 390, height: 844 };
+  const elements = readElements(textInAnswer(answer)!);
+  expect(new PhoneScreen().show({ elements, picture: '', size }).aiSnapshot!.split('\n')).toEqual([
+    '- button "Pay" [disabled]',
+    '- textbox "Note": Hi',
+  ]);
+});
+
+test('an app is removed only if its file brings it back', async () => {
+  const path = join(folder, 'Shop.app');
+  mkdirSync(path, { recursive: true });
+  writeFileSync(join(path, 'Info.plist'), '');
+  await prepare('s1', { simulatorUdid: 'SIM-1' });
+  const remove = () => phones.agents.callTool('s1', 'mobile_uninstall_app', { bundle_id: APP, path });
+  const removals = () => diary().filter(line => line.startsWith('mobilecli apps uninstall'));
+  record(holding('com.stand.mug'));
+  await expect(remove()).rejects.toThrow('holds the app com.stand.mug');
+  record({ ...holding(APP), 'mobilecli apps install': undefined, 'mobilecli apps': undefined });
+  await expect(remove()).rejects.toThrow('stays on the phone');
+  expect(removals()).toEqual([]);
+  record(holding(APP));
+  await remove();
+  expect(removals()).toHaveLength(1);
 });
 
 test('only what belongs to the simulator is deleted', async () => {

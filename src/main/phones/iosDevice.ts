@@ -9,6 +9,8 @@ const IOS_TUNNEL_PORT = 60105;
 /** Of WebDriverAgent, which drives an iPhone from the inside; the same here and there. */
 const WDA_PORT = 8100;
 const FORWARD_LIMIT_MS = 10_000;
+/** Of a long list it takes its time. */
+const READ_LIMIT_MS = 30_000;
 
 /** The device server looks for WebDriverAgent on one port only, so one iPhone at a time can be driven. */
 interface PortForward {
@@ -100,6 +102,19 @@ export class IosDeviceService {
     }
     const apps = await this.#run(['apps', 'list', '--device', udid], 15_000, signal).catch(() => '');
     return { running: false, installed: String(apps).toLowerCase().includes('webdriveragent') };
+  }
+
+  /** Whether it is driven through a port of this machine, which leads to one iPhone at a time. Simulators are not. */
+  isDriven(udid: string): boolean {
+    return this.#driven.has(udid);
+  }
+
+  /** What WebDriverAgent says. Only in turn with all other calls to iPhones. */
+  async askDriver<Value>(udid: string, path: string, signal?: AbortSignal): Promise<Value | null> {
+    await this.startPortForward(udid);
+    const limit = AbortSignal.any([AbortSignal.timeout(READ_LIMIT_MS), ...(signal ? [signal] : [])]);
+    const answer = await fetch(`http://127.0.0.1:${WDA_PORT}${path}`, { signal: limit });
+    return (await answer.json()).value;
   }
 
   async getForegroundApp(udid: string, signal?: AbortSignal): Promise<string> {

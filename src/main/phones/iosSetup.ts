@@ -1,3 +1,4 @@
+import { requireFileOf } from './apps.ts';
 import { assertNotProtectedBundle } from './iosSimulator.ts';
 import { SessionSetup } from './sessionSetup.ts';
 
@@ -55,9 +56,14 @@ export class IosSetup extends SessionSetup {
     await this.#takeIos(udid);
 
     const path = appPath || apkPath;
+    // Over the installed one, whose data stays: if it was removed first, a broken file would leave none.
+    if (path && app) {
+      await this.install(async () => {
+        await requireFileOf(app, path);
+        await this.call('mobile_install_app', { path });
+      });
+    }
     if (shouldReinstallApp && app) {
-      // Over the installed one: if it was removed first, a broken file would leave none.
-      if (path) await this.install(() => this.call('mobile_install_app', { path }));
       await this.attempt(
         () => simulators.clearAppData(udid, app, signal),
         message => void this.warnings.push(`App reset warning: ${message}`),
@@ -66,6 +72,7 @@ export class IosSetup extends SessionSetup {
     if (
       app &&
       !shouldReinstallApp &&
+      !this.config.beginsAnew &&
       (await this.isInFront(app, () => simulators.getForegroundApp(udid, signal)))
     ) {
       return false;
@@ -80,8 +87,15 @@ export class IosSetup extends SessionSetup {
   }
 
   async #launchOnIos(): Promise<void> {
-    const { appIdentifier: packageName, appLoadWaitSeconds = 0 } = this.config;
+    const { appIdentifier: packageName, appLoadWaitSeconds = 0, beginsAnew } = this.config;
     if (!packageName) return;
+    // One that does not run cannot be stopped.
+    if (beginsAnew) {
+      await this.attempt(
+        () => this.call('mobile_terminate_app', { packageName }),
+        () => {},
+      );
+    }
     await this.open(packageName, () => this.call('mobile_launch_app', { packageName }));
     await this.wait(appLoadWaitSeconds);
   }

@@ -3,9 +3,10 @@ import type { MobileMcpToolResult } from '@zorvanta/engine-core';
 import type { SecretsStore } from '../secretsStore.ts';
 import type { Adb } from './adb.ts';
 import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from './androidKeys.ts';
+import { inspect } from './androidScreen.ts';
 import { says, textIn } from './answers.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
-import { refuseOnPhone } from './secretPlace.ts';
+import { type FindAppInFront, refuseField, refuseOnPhone } from './secretPlace.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 
 type Args = Record<string, unknown>;
@@ -27,10 +28,11 @@ export interface Typing {
 
 export interface KeyboardOptions {
   adb: Adb;
-  devices: Pick<DeviceManagerService, 'listInstalledApps' | 'getForegroundPackageName'>;
+  devices: Pick<DeviceManagerService, 'listInstalledApps'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
   /** Calls a tool of the device server. */
   ask(phone: SessionPhone, tool: string, args: Args, signal?: AbortSignal): Promise<MobileMcpToolResult>;
+  findAppInFront: FindAppInFront;
 }
 
 /** Types texts and stored secrets into whatever has the focus on a phone. */
@@ -93,9 +95,19 @@ export class Keyboard {
     const misplaced = await refuseOnPhone(this.#options, phone, place, signal);
     if (misplaced) throw new Error(misplaced);
     const secret = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
+    const { adb } = this.#options;
+    // Some screens cannot be told.
+    const dump =
+      phone.platform === 'android' ? await inspect(adb, phone.deviceId, signal).catch(() => '') : '';
+    const visible = refuseField(dump, { name, secret });
+    if (visible) throw new Error(visible);
     this.#typedSecrets.add(secret);
     try {
-      const answer = await this.type(phone, { text: secret, submit: submit === true }, signal);
+      const answer = await this.type(
+        phone,
+        { text: secret, submit: submit === true, replaces: true },
+        signal,
+      );
       return answer.isError ? { ...says(withoutSecret(textIn(answer))), isError: true } : says('');
     } catch (error) {
       if (!(error instanceof Error)) throw error;

@@ -1,13 +1,20 @@
-import type { ActiveDevice, MobileMcpToolResult, MobileScreenshot, ScreenSize } from '@zorvanta/engine-core';
+import type {
+  ActiveDevice,
+  MobileMcpToolResult,
+  MobileScreenshot,
+  ScreenElement,
+  ScreenSize,
+} from '@zorvanta/engine-core';
 import type { SecretsStore } from '../secretsStore.ts';
 import { type Adb, lostStateIn, PhoneUnreachableError } from './adb.ts';
-import { emptyFocusedField } from './androidKeys.ts';
+import { emptyFocusedField, hasKeyboard, hideKeyboard } from './androidKeys.ts';
 import { readAndroidScreen } from './androidScreen.ts';
 import { says, textIn } from './answers.ts';
-import { requireAppName, validateAppFile } from './apps.ts';
+import { requireAppName, requireFileOf, validateAppFile } from './apps.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 import type { Emulators } from './emulators.ts';
 import type { IosDeviceService } from './iosDevice.ts';
+import { elementsOnIphone, type IphoneView } from './iphoneScreen.ts';
 import { Keyboard } from './keyboard.ts';
 import { type MobileServer, ServerLostError } from './mobileServer.ts';
 import type { SessionPhone } from './sessionPhone.ts';
@@ -29,6 +36,9 @@ const NO_PICTURE =
  */
 const READING = /^mobile_(?:take|get|list)_/;
 
+/** Tools that act at a point of the screen. */
+const AIMED = /^mobile_(?:click|long_press|swipe)_/;
+
 /** Tools that act on whatever the phone shows. */
 const TOUCHING = /^mobile_(?:click|long_press|swipe|type|press)_/;
 
@@ -44,12 +54,12 @@ export interface MobileMcpOptions {
     | 'wasEnded'
     | 'settings'
     | 'getForegroundPackageName'
-    | 'forbidsPictures'
+    | 'readWindows'
     | 'waitForDevice'
     | 'unlock'
   >;
   emulators: Pick<Emulators, 'ensureEmulatorRunning'>;
-  iphones: Pick<IosDeviceService, 'directCallsTo'>;
+  iphones: Pick<IosDeviceService, 'directCallsTo' | 'isDriven' | 'askDriver'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
 }
 
@@ -63,7 +73,11 @@ export class MobileMcpService {
 
   constructor(options: MobileMcpOptions) {
     this.#options = options;
-    this.#keyboard = new Keyboard({ ...options, ask: (...call) => this.#ask(...call) });
+    this.#keyboard = new Keyboard({
+      ...options,
+      ask: (...call) => this.#ask(...call),
+      findAppInFront: (...call) => this.#appInFront(...call),
+    });
   }
 
   connect(): Promise<void> {
@@ -159,13 +173,19 @@ export class MobileMcpService {
     args: Args,
     signal?: AbortSignal,
   ): Promise<MobileMcpToolResult> {
-    const { adb, devices } = this.#options;
+    const { devices } = this.#options;
     const { deviceId, platform } = phone;
-    if (platform === 'android') {
-      await devices.settings.change(deviceId);
-      if (TOUCHING.test(name)) await this.#demandSeenApp(phone, signal);
-      // What it leads to is meant.
-      if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
+    if (platform === 'android') await devices.settings.change(deviceId);
+    if (TOUCHING.test(name)) await this.#demandSeenApp(phone, signal);
+    // What it leads to is meant.
+    if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
+    if (name === 'mobile_list_elements_on_screen') {
+      const { isGlimpse, ...question } = args;
+      // Nobody aims at what only the runtime has seen.
+      const sight = isGlimpse ? { ...phone } : phone;
+      sight.seenApp = await this.#appInFront(phone, signal);
+      const elements = await this.#readScreen(sight, signal);
+      return elements ? says(JSON.stringify(elements)) : this.#ask(phone, name, question, signal);
     }
     if (name === 'mobile_type_credential') return this.#keyboard.typeCredential(phone, args, signal);
     if (name === 'mobile_type_keys') {
@@ -176,20 +196,48 @@ export class MobileMcpService {
     if (name === 'mobile_uninstall_app') return this.#remove(phone, args, signal);
     if (name === 'mobile_follow_app') return says(await this.#followProcess(phone, args, signal));
     if (platform !== 'android') return this.#ask(phone, name, args, signal);
-    if (name === 'mobile_list_elements_on_screen') {
-      phone.seenApp = await this.#appInFront(phone, signal);
-      const [elements, unpictured] = await Promise.all([
-        readAndroidScreen(adb, devices, deviceId, signal),
-        devices.forbidsPictures(deviceId, signal),
-      ]);
-      return says(JSON.stringify(unpictured ? elements.map(each => ({ ...each, unpictured })) : elements));
-    }
     if (name === 'mobile_install_app') {
       // The server would give up after half a minute.
       await devices.installApk(deviceId, String(args.path), signal);
       return says(`Installed app from ${args.path}`);
     }
+    if (AIMED.test(name)) await this.#clearWay(phone, name, signal);
     return this.#ask(phone, name, args, signal);
+  }
+
+  /** Nothing where the device server reads the screen itself. */
+  async #readScreen(phone: SessionPhone, signal?: AbortSignal): Promise<ScreenElement[] | undefined> {
+    const { adb, devices, server, iphones } = this.#options;
+    const { deviceId, platform } = phone;
+    if (iphones.isDriven(deviceId)) {
+      const ask = () => iphones.askDriver<IphoneView>(deviceId, '/source?format=json', signal);
+      return elementsOnIphone((await server.inTurn(ask)) ?? {});
+    }
+    if (platform !== 'android') return undefined;
+    const [elements, { isUnpictured: unpictured, keyboardTop, toasts }, isTyping] = await Promise.all([
+      readAndroidScreen(adb, devices, deviceId, signal),
+      devices.readWindows(deviceId, signal),
+      hasKeyboard(adb, deviceId, signal),
+    ]);
+    phone.hasSeenKeyboard = isTyping;
+    const keyboard = isTyping ? keyboardTop : undefined;
+    const shown = elements.map(element => {
+      const { y, height } = element.rect!;
+      const covered = keyboard !== undefined && y + height / 2 > keyboard;
+      return { ...element, ...(unpictured && { unpictured }), ...(covered && { covered }) };
+    });
+    return [...shown, ...toasts];
+  }
+
+  /**
+   * A keyboard that has come since the last look lies over what the agent aims at, and would take the tap for a letter. Whoever
+   * swipes over one writes a word.
+   */
+  async #clearWay({ deviceId, hasSeenKeyboard }: SessionPhone, name: string, signal?: AbortSignal) {
+    const { adb } = this.#options;
+    const mayBeMeant = hasSeenKeyboard && name !== 'mobile_swipe_on_screen';
+    if (hasSeenKeyboard === undefined || mayBeMeant || !(await hasKeyboard(adb, deviceId, signal))) return;
+    await hideKeyboard(adb, deviceId, signal);
   }
 
   /** Somebody may have taken the phone in hand, or the app may have closed: the rest would go to their home screen or letters. */
@@ -202,12 +250,23 @@ export class MobileMcpService {
     );
   }
 
-  /** Nothing for menus and the like, which belong to no app by their name. */
-  async #appInFront({ deviceId }: SessionPhone, signal?: AbortSignal): Promise<string | undefined> {
-    return this.#options.devices.getForegroundPackageName(deviceId, signal).catch(error => {
-      if (error instanceof PhoneUnreachableError || signal?.aborted) throw error;
+  /** Nothing for menus and the like, which belong to no app by their name, and where the phone does not tell. */
+  async #appInFront(phone: SessionPhone, signal?: AbortSignal): Promise<string | undefined> {
+    const { devices, server, iphones } = this.#options;
+    const { deviceId, platform } = phone;
+    try {
+      if (platform !== 'ios') return await devices.getForegroundPackageName(deviceId, signal);
+      if (iphones.isDriven(deviceId)) {
+        const ask = () => iphones.askDriver<{ bundleId?: string }>(deviceId, '/wda/activeAppInfo', signal);
+        return (await server.inTurn(ask))?.bundleId;
+      }
+      const answer = await this.#ask(phone, 'mobile_get_foreground_app', {}, signal);
+      return /^Foreground app: .*\(([\w.-]+)\)$/.exec(textIn(answer))?.[1];
+    } catch (error) {
+      const isLost = error instanceof PhoneUnreachableError || error instanceof ServerLostError;
+      if (isLost || signal?.aborted) throw error;
       return undefined;
-    });
+    }
   }
 
   /** How often apps have ended for other reasons than their own, and the number of this one's process. */
@@ -236,6 +295,7 @@ export class MobileMcpService {
         return says(`Removed ${app}`);
       }
       await validateAppFile(path);
+      await requireFileOf(app, path);
       const proof = await this.#ask(phone, 'mobile_install_app', { path }, signal);
       if (proof.isError) throw new Error(textIn(proof));
     } catch (error) {

@@ -91,6 +91,32 @@ test('texts arrive letter by letter as they are, in the place of what the field 
   await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
 });
 
+/** The runtime looks by itself, and the agent aims at what it has seen before. */
+const glimpse = () => agents.callTool('s1', 'mobile_list_elements_on_screen', { isGlimpse: true });
+
+test('the keyboard takes no tap that was meant for the app', async () => {
+  await elements();
+  const page = await phone.page();
+  const before = page.url();
+  await page.evaluate(() => {
+    document.body.innerHTML =
+      '<input aria-label="Name"><input aria-label="Town" style="position: fixed; bottom: 9px; left: 9px">';
+  });
+  const places = Object.fromEntries((await elements()).map(({ label, rect }) => [label, rect!]));
+  // As in a form that is filled in at one go.
+  for (const [name, text] of Object.entries({ Name: 'Anna', Town: 'Bonn' })) {
+    await tap('s1', places[name]!.x + 9, places[name]!.y + 9);
+    await agents.callTool('s1', 'mobile_type_keys', { text, replace: true });
+    await glimpse();
+  }
+  expect([await typed('Name'), await typed('Town')]).toEqual(['Anna', 'Bonn']);
+  const findCovered = async () => (await elements()).flatMap(({ label, covered }) => (covered ? label : []));
+  expect(await findCovered()).toEqual(['Town']);
+  await agents.callTool('s1', 'mobile_swipe_on_screen', { direction: 'up' });
+  expect(await findCovered(), 'it would take a swipe for a word').toEqual([]);
+  await page.goto(before);
+});
+
 test('a swipe moves the screen as far as it says', async () => {
   const swipe = { direction: 'up', x: 360, y: 1000, distance: 400 };
   await agents.callTool('s1', 'mobile_swipe_on_screen', swipe);
@@ -102,11 +128,19 @@ test('a swipe moves the screen as far as it says', async () => {
   await expect.poll(() => page.evaluate(() => scrollY)).toBe(0);
 });
 
-test('a credential is typed by its name and told to nobody', async () => {
-  await focus();
+test('a credential is typed by its name, into no field that shows it, and told to nobody', async () => {
   const credential = { projectId: 'p1', credentialName: 'admin' };
+  const page = await phone.page();
+  const home = page.url();
+  await focus();
+  const refusal = await agents.callTool('s1', 'mobile_type_credential', credential).catch(String);
+  expect([refusal, await typed()]).toEqual([expect.stringContaining('is no password field'), '']);
+  await page.goto(new URL('/sign-in', home).href);
+  await focus('Password');
+  await agents.callTool('s1', 'mobile_type_keys', { text: 'wrong' });
   const answer = await agents.callTool('s1', 'mobile_type_credential', credential);
-  expect(await typed()).toBe(SECRET);
+  expect(await typed('Password'), 'the wrong one has gone').toBe(SECRET);
+  await page.getByLabel('Password').evaluate(field => field.setAttribute('type', 'text')); // "Show password"
   const listing = await agents.callTool('s2', 'mobile_list_elements_on_screen', { format: 'json' });
   expect(textOf(listing)).toContain('"[hidden]"');
 
@@ -126,13 +160,13 @@ test('a credential is not for what a link of the app has opened', async () => {
       .callTool('s1', 'mobile_type_credential', { projectId: 'p1', credentialName: 'admin', ...place })
       .then(() => 'typed', String);
   const place = { app: SHOP_APP, hosts: ['shop.test'] };
-  await focus();
+  await focus('Password');
   expect(await type(place)).toBe('typed');
   await agents.callTool('s1', 'mobile_open_url', { url: `${phone.shopUrl}/contact` });
   await focus('Message');
   expect(await type(place)).toContain('for which the secret was not stored');
   expect(await typed('Message')).toBe('');
-  expect(await type({ app: SHOP_APP })).toBe('typed');
+  expect(await type({ app: SHOP_APP })).toContain('is no password field');
   await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
 });
 
@@ -142,6 +176,7 @@ test('what was meant for one app never reaches another that has come in front', 
   await phones.adb.ask(phone.serial, letter, { limitMs: 5000 });
   const message = (await phone.page()).getByLabel('Message');
   await message.fill('Dear mother,');
+  await glimpse();
   const type = () => agents.callTool('s1', 'mobile_type_keys', { text: 'mug', replace: true });
   await expect(type()).rejects.toThrow('com.android.chrome by now');
   expect(await message.inputValue()).toBe('Dear mother,');
@@ -180,11 +215,26 @@ test('an app is installed from its file, and removed only if that brings it back
   const app = { apkPath, appIdentifier: MUG };
   expect((await prepare('s3', app)).initWarnings).toEqual([]);
 
+  const installs = () => received(/package install/);
+  const before = installs();
+  await prepare('s3', app);
+  expect(installs()).toBe(before);
+  const older = phone.disturb(/^sha1sum/, { answer: { text: 'da39a3ee  base.apk\n' } });
+  await prepare('s3', app);
+  older();
+  expect(installs(), 'a new build is not judged by the old one').toBe(before + 1);
+  await agents.callTool('s3', 'mobile_press_button', { button: 'HOME' });
+  const kept = await prepare('s3', { ...app, isAsLeft: true });
+  expect([kept.appLaunched, installs()], 'the agent goes on where it stood').toEqual([false, before + 1]);
+
+  const wrong = prepare('s3', { apkPath, appIdentifier: SHOP_APP });
+  await expect(wrong, 'and no other app by that of the shop').rejects.toThrow(`holds the app ${MUG}`);
+
   const remove = (path?: string) => agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: MUG, path });
   await expect(remove()).rejects.toThrow('stays on the phone: the project has no file');
   await expect(
     agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: SHOP_APP, path: apkPath }),
-  ).rejects.toThrow(`file is that of ${MUG}`);
+  ).rejects.toThrow(`holds the app ${MUG}, and not ${SHOP_APP}`);
   const refusing = phone.disturb(/package install/, { answer: { text: ANOTHER_BUILD, exitCode: 1 } });
   await expect(remove(apkPath)).rejects.toThrow('Remove that one by hand');
   await expect(prepare('s3', { ...app, shouldReinstallApp: true })).rejects.toThrow('the phone is as it was');

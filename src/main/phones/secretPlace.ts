@@ -1,12 +1,11 @@
 // Links in an app lead to browsers and other apps. A stored secret is for the app under test alone.
-import { isNamedAddress } from '@zorvanta/engine-core/browser';
+import { asksForSecret, isNamedAddress } from '@zorvanta/engine-core/browser';
 import type { Adb } from './adb.ts';
 import { inspect, readAttributes, TAG } from './androidScreen.ts';
-import type { DeviceManagerService } from './deviceManager.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 
 /** The phone's own sign-in with its maker: nobody else can put a page there. */
-const SYSTEM_SIGN_IN = 'com.google.android.gms';
+const SYSTEM_SIGN_IN = ['com.google.android.gms', 'com.apple.AuthKitUIService'];
 
 /** How browsers name the place where they show the address. */
 const ADDRESS_BAR =
@@ -19,21 +18,25 @@ export interface SecretPlace {
   hosts?: unknown;
 }
 
-/** Why the secret must not be typed into what the phone shows, or nothing. iPhones do not tell what that is. */
+/** Nothing where the phone does not tell, as of a list that opens from a field. */
+export type FindAppInFront = (phone: SessionPhone, signal?: AbortSignal) => Promise<string | undefined>;
+
+/** Why the secret must not be typed into what the phone shows, or nothing. */
 export async function refuseOnPhone(
-  { adb, devices }: { adb: Adb; devices: Pick<DeviceManagerService, 'getForegroundPackageName'> },
-  { platform, deviceId }: SessionPhone,
+  { adb, findAppInFront }: { adb: Adb; findAppInFront: FindAppInFront },
+  phone: SessionPhone,
   { app, hosts }: SecretPlace,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  if (platform !== 'android' || !app || !Array.isArray(hosts)) return undefined;
-  // A list that opens from a field is a window without an app.
-  const shown = await devices.getForegroundPackageName(deviceId, signal).catch(() => app);
-  if (shown === app || shown === SYSTEM_SIGN_IN) return undefined;
-  const address = shownAddress(await inspect(adb, deviceId, signal));
+  if (!app || !Array.isArray(hosts)) return undefined;
+  const shown = await findAppInFront(phone, signal);
+  if (!shown || shown === app || SYSTEM_SIGN_IN.includes(shown)) return undefined;
+  const isIphone = phone.platform === 'ios';
+  // Of an iPhone's browser nobody can tell the address.
+  const address = isIphone ? undefined : shownAddress(await inspect(adb, phone.deviceId, signal));
   if (address && isNamedAddress({ hosts }, address)) return undefined;
   const place = URL.parse(address ?? '')?.host ?? shown;
-  return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button; else the user has to name the address in the chat or in the project's memory.`;
+  return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button${isIphone ? '' : "; else the user has to name the address in the chat or in the project's memory"}.`;
 }
 
 /** What stands in the browser's own bar. A page may give its parts the same names. */
@@ -55,4 +58,27 @@ export function shownAddress(dump: string): string | undefined {
     depth += 1;
   }
   return undefined;
+}
+
+/** An address, which everybody may see, or a code: those have plain boxes without a name. */
+const SHOWN_ANYWAY = /^\S+@\S+$|^\d{4,8}$/;
+
+/**
+ * Why the secret must not be typed into the field that has the focus, or nothing: whoever asks for it in any other field
+ * wants to show it. What the phone does not tell is left to the agent.
+ */
+export function refuseField(
+  dump: string,
+  { name, secret }: { name: string; secret: string },
+): string | undefined {
+  const views = [...dump.matchAll(TAG)].map(([, attributes = '']) => readAttributes(attributes));
+  const field = views.find(view => view.get('focused') === 'true' && view.get('class')?.endsWith('EditText'));
+  if (field?.get('password') !== 'false' || SHOWN_ANYWAY.test(secret)) return undefined;
+  // Beside a password stands the user's name, which some projects keep as a credential of its own.
+  if (views.some(view => view.get('password') === 'true')) return undefined;
+  const names = ['content-desc', 'hint', 'text'].flatMap(kind => field.get(kind) || []);
+  const id = (field.get('resource-id') ?? '').replace(/^.*:id\//, '').replaceAll('_', ' ');
+  if (names.length === 0 || [...names, id].some(each => asksForSecret(each, name))) return undefined;
+  // Without its name: that may be what it holds.
+  return "The focused field is no password field, so the secret was not typed. Tap the password field first, and let the app hide what stands in it. A secret for another field goes by that field's name among the project's credentials.";
 }

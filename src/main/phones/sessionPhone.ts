@@ -7,8 +7,10 @@ export interface SessionPhone {
   platform: 'android' | 'ios' | null;
   /** How often apps may have ended for other reasons than their own: the phone was lost, or the system has ended them. */
   ends?: number;
-  /** The app that was open when the session last looked; it aims at what it has seen there. Unknown for iPhones. */
+  /** The app that was open when the session last looked; it aims at what it has seen there. */
   seenApp?: string;
+  /** Whether the keyboard was there when the session last looked. */
+  hasSeenKeyboard?: boolean;
   /** As it is held upright, or as the phone's maker sees it. */
   size?: ScreenSize;
   /** How the last picture lay. */

@@ -92,7 +92,7 @@ function classify(conversation: Conversation): Answer {
 /** What a script leaves out is what people test a page for. */
 function readReports(conversation: Conversation): Answer {
   const isLeftOut = lastUserText(conversation).includes(`Left out: ${LEFT_OUT}`);
-  const parts = [{ part: isLeftOut ? LEFT_OUT : 'All', testedBy: isLeftOut ? '' : 'Done' }];
+  const parts = [{ part: isLeftOut ? LEFT_OUT : 'All', takes: '', deeds: isLeftOut ? [] : [1] }];
   return callTool('return_answer', { faults: [], parts });
 }
 

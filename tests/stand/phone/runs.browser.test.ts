@@ -45,6 +45,12 @@ test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
   // It shows as saved what its server refuses, and a phone tells nothing of servers.
   ['address', 'lying', true, 'passed'],
   ['address', 'honest', false, 'passed'],
+  // The sound one tells by a message that has gone before the agent looks, and the broken one tells nothing.
+  ['notes', 'honest', false, 'passed'],
+  ['notes', 'lying', true, 'passed'],
+  // The system shows its message, beyond all that the app itself draws.
+  ['account', 'honest', false, 'passed'],
+  ['account', 'lying', true, 'failed'],
   ['sorted shop', 'stubborn', false, 'passed'],
 ])('%s, tester %s, broken %s: %s', async (name, tester, isBroken, expected) => {
   const app = SMALL_APPS.find(each => each.name === name)!;
@@ -57,6 +63,8 @@ test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
 interface Circumstances {
   app?: string;
   title?: string;
+  /** As on a person's own phone, where the app is not emptied before each run. */
+  keepsData?: boolean;
   /** Before each answer of the agent. */
   onCall?: () => unknown;
   onProgress?: (intent: string) => void;
@@ -75,11 +83,12 @@ const supervisorService: ISupervisorService = {
 
 /** The agent follows the script, and passes all that it was asked for. */
 async function pass(steps: PlanStep[], acts: Answer[], circumstances: Circumstances = {}) {
-  const { app = `${site.url}/0/`, title = 'Send a message', onCall, onProgress } = circumstances;
+  const { app = `${site.url}/0/`, title = 'Send a message', keepsData, onCall, onProgress } = circumstances;
   const { config, deps, adapt } = onPhone(phones, phone);
+  const { mobileConfig, ...rest } = config(app);
   const runner = newRunner({
     plan: newPlan(steps, { title }),
-    config: config(app),
+    config: { ...rest, mobileConfig: { ...mobileConfig, shouldReinstallApp: !keepsData } },
     deps: { ...deps, supervisorService },
     question,
     atMoment: name => (name === 'model' ? onCall?.() : undefined),
@@ -166,6 +175,26 @@ test.each([0, 1])(
     expect([status, passed]).toEqual(['failed', [2]]);
   },
 );
+
+test('each plan begins on the first screen of an app that keeps its data', async () => {
+  const found: unknown[] = [];
+  const run = async () => {
+    let calls = 0;
+    const leave = async () => {
+      if (++calls > 1) return;
+      const page = await phone.page();
+      found.push(await page.evaluate(() => [document.body.lang, localStorage.getItem('runs')]));
+      await page.evaluate(() => {
+        document.body.lang = 'left';
+        localStorage.setItem('runs', '1');
+      });
+    };
+    await pass(SEND.slice(1), [signal(1), signal(2), look()], { keepsData: true, onCall: leave });
+  };
+  await run();
+  await run();
+  expect(found[1]).toEqual(['', '1']);
+});
 
 test('a phone works for one plan at a time, and the next one says for what it waits', async () => {
   const acts = () => [signal(1), click('Send'), signal(2), look()];

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, BrowserContext, CDPSession, Dialog, Page } from 'playwright-core';
 import { borrowBrowser, DENSITY, returnBrowser } from './browser.ts';
 import { moveFinger, type Point } from './finger.ts';
+import { KEYBOARD } from './keyboard.ts';
 import { type Choice, homeScreen, LOCK_SCREEN, PICKER, questionScreen } from './systemPages.ts';
 import { describeScreen } from './viewTree.ts';
 
@@ -28,7 +29,18 @@ export interface App {
   system?: boolean;
   /** Has no icon. */
   hidden?: boolean;
+  /** The checksum of the file that has brought it. */
+  file?: string;
 }
+
+interface Toast {
+  text: string;
+  app: string;
+  until: number;
+}
+
+/** As short ones last. */
+const TOAST_MS = 2000;
 
 /** What a phone shows, and what fingers and keys do to it. The browser starts with the first look. */
 export class Screen {
@@ -56,6 +68,8 @@ export class Screen {
   #question?: { content: string; answer(choice: Choice): void };
   /** Resolves with the next question. */
   #asked = Promise.withResolvers<void>();
+
+  #toast?: Toast;
 
   constructor(apps: ReadonlyMap<string, App>) {
     this.#apps = apps;
@@ -116,8 +130,22 @@ export class Screen {
     this.#question?.answer({});
   }
 
+  /** The system's own, beyond all views of the app. */
+  get toast(): Toast | undefined {
+    return this.#toast && this.#toast.until > Date.now() ? this.#toast : undefined;
+  }
+
+  /** Where it begins, if it is there. A page that stands still or leaves has none. */
+  async keyboardTop(): Promise<number | undefined> {
+    const page = await this.page();
+    if (this.#question) return undefined;
+    const top = await page.evaluate<number | undefined>('standPhoneKeyboard.top()').catch(() => undefined);
+    return top && Math.round(top * DENSITY);
+  }
+
   async back(): Promise<void> {
     const page = await this.page();
+    if (await this.keyboardTop()) return page.evaluate('standPhoneKeyboard.hide()');
     if (this.#question) return this.#question.answer({});
     if (!this.front) return;
     const covered = await page
@@ -219,7 +247,11 @@ export class Screen {
       const { button } = await this.#ask('', options);
       return button;
     });
+    await context.exposeBinding('standPhoneToast', (_, text: string) => {
+      this.#toast = { text, app: this.front ?? LAUNCHER, until: Date.now() + TOAST_MS };
+    });
     await context.addInitScript(PICKER);
+    await context.addInitScript(KEYBOARD);
     return context;
   }
 

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { Channel } from './adbTransport.ts';
 import { packageOf } from './apk.ts';
 import { findKey } from './keys.ts';
@@ -138,7 +139,11 @@ const COMMANDS: Record<string, Command> = {
     if (words[0] === 'package') return managePackages(words.slice(1), system, input);
     return refuse(`cmd: Can't find service: ${words[0]}`, 20);
   },
-  dumpsys: ([service, , name], { screen, apps }) => {
+  dumpsys: async ([service, , name], { screen, apps }) => {
+    if (service === 'input_method') {
+      const isShown = (await screen.keyboardTop()) !== undefined;
+      return { out: `  mInputShown=${isShown}\n  mIsInputViewShown=${isShown}\n` };
+    }
     if (service === 'activity') {
       const told = screen.exits
         .filter(exit => exit.name === name)
@@ -151,13 +156,29 @@ const COMMANDS: Record<string, Command> = {
       ? `${screen.front}/${apps.get(screen.front)!.activity}`
       : `${LAUNCHER}/${LAUNCHER}.Launcher`;
     if (service === 'window') {
+      const top = await screen.keyboardTop();
+      const keyboard = top
+        ? `  Window #1 Window{9c0 u0 InputMethod}:\n      touchable region=SkRegion((0,${top},9999,9999))\n`
+        : '';
+      const toast = screen.toast
+        ? '  Window #2 Window{7a1 u0 Toast}:\n    Frames: parent=[0,0][720,1600] frame=[180,1300][540,1400] last=[0,0][0,0]\n'
+        : '';
       const focus = screen.lock ? 'NotificationShade' : activity;
       return {
-        out: `  mCurrentFocus=Window{5f1c3a2 u0 ${focus}}\n    mShowingDream=false mDreamingLockscreen=${!!screen.lock}\n`,
+        out: `${keyboard}${toast}  mCurrentFocus=Window{5f1c3a2 u0 ${focus}}\n    mShowingDream=false mDreamingLockscreen=${!!screen.lock}\n`,
       };
+    }
+    if (service === 'notification') {
+      const { app, text } = screen.toast ?? {};
+      const queue = `  Toast Queue:\n    TextToastRecord{5d1 2000:${app}/u0a9 isSystemToast=false token=android.os.Binder@1 text=${text} duration=0}\n`;
+      return { out: `Current Notification Manager state:\n${text ? queue : ''}` };
     }
     if (service === 'SurfaceFlinger') return { out: 'Display 4619827259835644672 (HWC display 0): port=0\n' };
     return refuse(`Can't find service: ${service}`);
+  },
+  sha1sum: ([place = ''], { apps }) => {
+    const app = apps.get(place.split('/').at(-2)!);
+    return app ? { out: `${app.file}  ${place}\n` } : refuse(`sha1sum: ${place}: No such file or directory`);
   },
   pidof: ([name], { screen }) => {
     const process = screen.processOf(name!);
@@ -191,6 +212,9 @@ async function managePackages(words: string[], system: PhoneSystem, input: Chann
       out: activity ? `priority=0 preferredOrder=0 match=0x108000\n${activity}\n` : 'No activity found\n',
     };
   }
+  if (action === 'path') {
+    return apps.has(named) ? { out: `package:/data/app/${named}/base.apk\n` } : { exitCode: 1 };
+  }
   if (action === 'clear') {
     if (named === KEYBOARD) return { out: 'Success\n' };
     if (!apps.has(named)) return { out: 'Failed\n', exitCode: 1 };
@@ -204,9 +228,14 @@ async function managePackages(words: string[], system: PhoneSystem, input: Chann
     return { out: 'Success\n' };
   }
   if (action === 'install') {
-    const name = packageOf(await readFile(input, Number(words[words.indexOf('-S') + 1])));
+    const content = await readFile(input, Number(words[words.indexOf('-S') + 1]));
+    const name = packageOf(content);
     if (!name) return { out: 'Failure [INSTALL_PARSE_FAILED_NOT_APK]\n', exitCode: 1 };
-    apps.set(name, { name: name.split('.').at(-1)!, activity: `${name}.MainActivity`, url: system.shopUrl });
+    // What runs of the old build ends.
+    if (apps.has(name)) await screen.stop(name);
+    const file = createHash('sha1').update(content).digest('hex');
+    const activity = `${name}.MainActivity`;
+    apps.set(name, { name: name.split('.').at(-1)!, activity, url: system.shopUrl, file });
     return { out: 'Success\n' };
   }
   return refuse(`Unknown command: ${action}`, 255);

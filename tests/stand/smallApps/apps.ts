@@ -2,6 +2,7 @@
 import { ERRANDS } from './errands.ts';
 import { EVERYDAY_APPS } from './everyday.ts';
 import { MOMENTS } from './moments.ts';
+import { POCKET_APPS } from './pocket.ts';
 import { action, click, expecting, SAY, type SmallApp, type, verify, wait } from './writing.ts';
 
 export const SMALL_APPS: readonly SmallApp[] = [
@@ -496,4 +497,5 @@ export const SMALL_APPS: readonly SmallApp[] = [
   ...EVERYDAY_APPS,
   ...ERRANDS,
   ...MOMENTS,
+  ...POCKET_APPS,
 ];

@@ -62,7 +62,11 @@ export const onPhone = (phones: Phones, { serial }: StandPhone): Place => ({
         (shown: string): Answer => {
           const place = placeOf(name, shown);
           const [direction, ...left] = swipes;
-          if (place || !direction) return callTool('mobile_tap', { intent, ...place });
+          if (place?.isCovered) {
+            todo.unshift(tap(name, swipes));
+            return callTool('mobile_press_button', { intent, button: 'BACK' });
+          }
+          if (place || !direction) return callTool('mobile_tap', { intent, x: place?.x, y: place?.y });
           todo.unshift(tap(name, left));
           return callTool('mobile_swipe', { intent, direction });
         };
@@ -97,13 +101,13 @@ export const onPhone = (phones: Phones, { serial }: StandPhone): Place => ({
 const SWIPES: readonly string[] = ['up', 'up', 'up', 'down', 'down', 'down', 'down'];
 
 /** Nothing for what is not in view. */
-function placeOf(name: string, screen: string): { x: number; y: number } | undefined {
+function placeOf(name: string, screen: string): { x: number; y: number; isCovered: boolean } | undefined {
   const lines = screen.split('\n').filter(each => each.includes(name));
   const exact = lines.filter(each => each.includes(`"${name}"`));
   // The words beside a field read the same, and may go over two lines around another one.
   const line = exact.find(each => !each.includes('[TextView]')) ?? exact[0] ?? lines[0];
   const [, x, y] = /\((\d+), (\d+)\)/.exec(line ?? '') ?? [];
-  return line ? { x: Number(x), y: Number(y) } : undefined;
+  return line ? { x: Number(x), y: Number(y), isCovered: line.includes('beneath the keyboard') } : undefined;
 }
 
 const textsIn = (value: unknown): string[] =>

@@ -151,6 +151,7 @@ function answerAs(
     const isOnPhone = text.includes('until the application was restarted');
     if (isOnPhone && !isRestarted && / (?:is|are) saved/.test(check)) return answer('unknown');
     if (isOnPhone && / links to /.test(check)) return answer('unknown');
+    if (isOnPhone && / message tells /.test(check) && !pages.includes('transient:')) return answer('unknown');
     if (fault && check.includes(fault.fails)) {
       const told = (isRestarted && fault.tellsAnew) || fault.tells;
       const fact = told && lines.findLast(line => line.includes(told));

@@ -145,6 +145,72 @@ test('the rules hear what was tapped and what came of it, also where the model g
   expect(stored?.a11ySnapshotText).toBe('- text: Sold out');
 });
 
+test('a message that has gone before the look is told all the same, and is an effect', async () => {
+  const rect = { x: 0, y: 0, width: 200, height: 200 };
+  const button = { type: 'Button', text: 'Save', rect };
+  const answers = { mobile_list_elements_on_screen: elements(button) };
+  const { run, mobileMcp } = phone(answers);
+  const tap = async (message?: string, app?: string) => {
+    const [shown, gone] = [1000, 2000].map(at =>
+      setTimeout(() => {
+        const toast = { type: 'Text', text: message, app, rect };
+        answers.mobile_list_elements_on_screen = elements(button, ...(at === 1000 && message ? [toast] : []));
+      }, at),
+    );
+    const { response, observation } = await run('mobile_tap', { x: 50, y: 50 });
+    clearTimeout(shown);
+    clearTimeout(gone);
+    return { told: response.pageSnapshot ?? '', ...observation };
+  };
+  await run('mobile_screenshot');
+  const saved = await tap('Could not reach the server');
+  expect(saved.told).toContain('transient: "Could not reach the server"');
+  expect(saved.changes).toEqual([{ what: 'came', role: 'status', name: 'Could not reach the server' }]);
+  expect(saved.metadata?.effectObserved).toBe(true);
+  const quiet = [await tap(), await tap('Battery low', 'com.android.systemui')];
+  expect(quiet.map(({ told, metadata }) => [told, metadata?.effectObserved])).toEqual([
+    ['', false],
+    ['', false],
+  ]);
+  expect(quiet[0]!.aiSnapshot).toBe(saved.aiSnapshot);
+
+  const list = vi.spyOn(mobileMcp, 'callTool').mockImplementation(async () => {
+    await new Promise(resolve => setTimeout(resolve, 4000));
+    return elements(button);
+  });
+  const counts = [];
+  for (let taps = 0; taps < 2; taps += 1) {
+    list.mockClear();
+    await tap();
+    counts.push(list.mock.calls.filter(([, tool]) => tool === 'mobile_list_elements_on_screen').length);
+  }
+  expect(counts, 'a slow phone is not asked twice for each step').toEqual([2, 1]);
+});
+
+test('what has gone by itself is not tapped, nor what lies beneath', async () => {
+  const button = (text: string, y: number) => ({
+    ...{ type: 'Button', text, rect: { x: 0, y, width: 1080, height: 240 } },
+  });
+  const list = ['Delete Dog', 'Delete Cat', 'Add'].map((text, index) => button(text, 240 * index));
+  const answers = { mobile_list_elements_on_screen: elements(...list) };
+  const { run, calls } = phone(answers);
+  const show = (...more: string[]) => {
+    answers.mobile_list_elements_on_screen = elements(...list, ...more.map(text => button(text, 960)));
+  };
+  const tap = async (y: number) => (await run('mobile_tap', { x: 500, y })).response;
+  await run('mobile_screenshot');
+  show('Undo (9)');
+  await tap(50);
+  await run('mobile_screenshot');
+  show('Undo (8)');
+  expect(await tap(450), 'its words may count down').toMatchObject({ status: 'ok' });
+  show();
+  const before = calls.length;
+  expect(await tap(450)).toMatchObject({ status: 'error', error: expect.stringContaining('gone by itself') });
+  expect(calls).toHaveLength(before);
+  expect(await tap(50)).toMatchObject({ status: 'ok' });
+});
+
 test('an agent without its phone has nothing left to report', async () => {
   const lost = new Error('Device "x" is not connected. Check the cable. (adb: disconnected)');
   const { run, events } = phone({ mobile_click_on_screen_at_coordinates: lost });
@@ -265,7 +331,7 @@ test('what the model reads depends on its mode, but it always gets the list of a
   });
   const { response } = await reading.run('mobile_tap', tap, { mobileConfig: withElements });
   expect(response.pageSnapshot).toBe('Elements on screen:\n[Button] "Buy" (50, 50)');
-  expect(reading.asked, 'the server knows other formats, too').toEqual([{ format: 'json' }]);
+  expect(reading.asked.at(-1), 'the server knows other formats, too').toEqual({ format: 'json' });
   expect((await run('mobile_list_installed_apps')).response.pageSnapshot).toBe('Shop, Mail');
   expect(await run('mobile_tap', tap, { skipScreenshot: true })).toMatchObject({
     observation: { screenshot: '' },

@@ -3,11 +3,7 @@ import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/tes
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import type { ActionExecution, IMobileActionExecutor, MobileActionContext } from '../contracts/loop.ts';
-import type {
-  IDeviceManagementService,
-  IMobileMcpService,
-  ScreenElement,
-} from '../contracts/mobileService.ts';
+import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
 import { isPhoneLost, PhoneLostError, phoneTroubleIn } from '../errors/deviceErrors.ts';
@@ -20,15 +16,15 @@ import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools
 import { describeIntent } from './actionIntent.ts';
 import { describeForModel, pageTextOf } from './actionResponse.ts';
 import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
-import { describeElements, readElements } from './mobileElements.ts';
-import { answerOf, appIdentifierOf, serverCallFor, textInAnswer } from './mobileServerCalls.ts';
+import { describeElements } from './mobileElements.ts';
+import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
 import { PhoneProcess } from './phoneProcess.ts';
-import { PhoneScreen } from './phoneScreen.ts';
+import { PhoneReader } from './phoneReader.ts';
+import { hasGone, isScroll, PhoneScreen } from './phoneScreen.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
 
-/** The screen comes to rest in this time. Between two actions of one answer, less has to do. */
-export const UI_STABILIZATION_DELAY = 3000;
+/** Between two actions of one answer. */
 const BATCHED_DELAY = 300;
 
 /** What they bring stands on no screen. */
@@ -83,6 +79,7 @@ interface Sight {
 export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>;
   readonly #mobileMcp: IMobileMcpService;
+  readonly #reader: PhoneReader;
   readonly #imageStorage: IImageStorageService | undefined;
   readonly #deviceManagement: IDeviceManagementService | undefined;
   readonly #secrets: WrittenSecrets;
@@ -90,6 +87,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #process = new PhoneProcess();
   /** The agent has opened another app than the one under test. */
   #hasLeftByItself = false;
+  /** Since the last sight: where a finger went, or else what was done. */
+  #deeds: unknown[] = [];
 
   constructor(
     host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
@@ -101,6 +100,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     this.#secrets = secrets;
     this.#host = host;
     this.#mobileMcp = mobileMcp;
+    this.#reader = new PhoneReader(mobileMcp);
     this.#imageStorage = imageStorage;
     this.#deviceManagement = deviceManagement;
   }
@@ -139,6 +139,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     { id: sessionId, config }: Pick<ChatSession, 'id' | 'config'>,
     signal?: AbortSignal,
   ): Promise<EnvState> {
+    // The app may have been made ready anew.
+    this.#deeds.push('prepare');
     const { seen } = await this.#withDevice(sessionId, 'look', () => this.#look(sessionId, signal));
     // The app may be gone before the agent does anything. Who fails to ask now does so before the first action.
     await this.#followApp({ sessionId, config, context: { signal } }).catch(() => {});
@@ -146,6 +148,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   }
 
   async #carryOut(step: Step): Promise<Outcome> {
+    const isLooking = kindOf(step.actionName) === 'look';
+    const swiped = step.actionName === 'mobile_swipe' ? step.args.direction : undefined;
+    if (!isLooking) this.#deeds.push(swiped ?? step.actionName);
     requireLeaveToForget(step);
     if (RESTARTING.has(step.actionName)) {
       this.#process.forget();
@@ -156,7 +161,6 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
     const { sessionId, actionName, args, context } = step;
     const { signal } = context;
-    const isLooking = kindOf(actionName) === 'look';
     const tap = tapPointOf(actionName, args);
     if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
     const act = () => this.#act(step);
@@ -170,10 +174,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       await pause(BATCHED_DELAY, signal);
       return { told, metadata };
     }
-    if (!isLooking) await pause(UI_STABILIZATION_DELAY, signal);
+    if (!isLooking)
+      await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : this.#screen, signal);
     try {
-      const swiped = actionName === 'mobile_swipe' ? args.direction : undefined;
-      const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal, swiped));
+      const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal));
       const crash = await this.#tellCrash(step);
       const note = [sight.isUnpictured ? UNPICTURED : [], crash ?? []].flat().join(' ');
       const effect = this.#effectOf(step, sight, clickTarget);
@@ -251,11 +255,22 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       args = toDeviceUnits(actionName, args, size);
     }
     const isTap = tapPointOf(actionName, args) !== undefined;
+    if (isTap) await this.#demandGuest(step, Number(args.x), Number(args.y));
     const clickTarget = isTap ? this.#screen.touch(Number(args.x), Number(args.y)) : undefined;
     const call = serverCallFor(actionName, args, config.mobileConfig);
     const answer = await this.#call(step, call.tool, call.args);
     // Of all others the device only repeats where it tapped, in its own units, and what it typed.
     return { clickTarget, told: ANSWERING.has(actionName) ? answer : undefined };
+  }
+
+  /** While the agent thought, an "Undo" may have gone. What lies beneath would be tapped, and the app blamed for it. */
+  async #demandGuest({ sessionId, context }: Step, x: number, y: number): Promise<void> {
+    // Between the actions of one answer there is no time for that.
+    const guest = this.#deeds.length === 1 ? this.#screen.guestAt(x, y) : undefined;
+    if (!guest || !hasGone(guest, await this.#reader.glimpse(sessionId, context.signal))) return;
+    throw new Error(
+      `"${guest.name}" has gone by itself since the last look, so nothing was tapped. That is no fault of the app: bring it back, and tap it in the same answer as what brings it.`,
+    );
   }
 
   async #call({ sessionId, context }: Asking, tool: string, args: Args): Promise<string | undefined> {
@@ -273,38 +288,25 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return `Restarted ${packageName}.`;
   }
 
-  async #look(sessionId: string, signal?: AbortSignal, swiped?: unknown): Promise<Sight> {
+  async #look(sessionId: string, signal?: AbortSignal): Promise<Sight> {
     const [{ base64: screenshot }, elements] = await Promise.all([
       this.#mobileMcp.takeScreenshot(sessionId, signal),
-      this.#listElements(sessionId, signal),
+      this.#reader.list(sessionId, signal),
     ]);
     this.#process.see(elements);
     const size = await this.#mobileMcp.getScreenSize(sessionId, signal);
-    const { isOther, ...shown } = this.#screen.show({ elements, picture: screenshot, size, swiped });
+    const [deed, ...others] = new Set(this.#deeds);
+    this.#deeds = [];
+    const { isOther, ...shown } = this.#screen.show({
+      ...{ elements, picture: screenshot, size },
+      ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
+    });
     return {
       seen: { screenshot, url: '', ...shown },
       listing: describeElements(elements, size),
       isUnpictured: elements.some(({ unpictured }) => unpictured),
       isOther,
     };
-  }
-
-  /** Empty when it cannot be told: the picture has to do then. */
-  async #listElements(sessionId: string, signal?: AbortSignal): Promise<ScreenElement[]> {
-    try {
-      const tool = 'mobile_list_elements_on_screen';
-      const answer = await this.#mobileMcp.callTool(sessionId, tool, { format: 'json' }, signal);
-      const listing = textInAnswer(answer);
-      if (!answer.isError && listing) return readElements(listing);
-      console.warn('[MobileElements] No text content returned from mobile_list_elements_on_screen');
-    } catch (error) {
-      // Of a locked phone, too, a picture can be taken.
-      if (isPhoneLost(messageOf(error))) throw error;
-      // The message of a parser quotes what it read, which may be a typed secret.
-      const reason = error instanceof SyntaxError ? 'the answer is no JSON' : messageOf(error);
-      console.warn('[MobileElements] No elements:', reason);
-    }
-    return [];
   }
 
   /** The live view stops asking the device for pictures meanwhile. */
@@ -358,6 +360,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       response: describeForModel(actionName, sentArgs, {
         ...NOTHING_SEEN,
         aiSnapshot: isAnswer || !outcome.seen ? told : text,
+        domChanges: seen.domChanges,
         metadata,
       }),
       message: {

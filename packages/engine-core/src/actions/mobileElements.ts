@@ -40,7 +40,9 @@ function describeElement(element: ScreenElement, screen: ScreenSize): string[] {
   if (!isOnScreen) return [];
 
   const shownType = type.slice(type.lastIndexOf('.') + 1);
-  return [`[${shownType}] "${shorten(text)}" (${x}, ${y})${element.focused ? ' focused' : ''}`];
+  return [
+    `[${shownType}] "${shorten(text)}" (${x}, ${y})${element.focused ? ' focused' : ''}${element.covered ? ' beneath the keyboard' : ''}`,
+  ];
 }
 
 function shorten(text: string): string {

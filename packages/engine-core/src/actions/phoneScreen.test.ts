@@ -54,6 +54,62 @@ test('what was scrolled out of view is still on the page, until something else h
   expect(look(screen, [text('Tea', 0)], 'down').aiSnapshot).not.toContain('Milk');
 });
 
+test('who scrolls on at the end of a list, or only looks again, has still seen all of it', () => {
+  const screen = new PhoneScreen();
+  const end = [text('Bread', 0), text('Tea', 50)];
+  // Of a screen that moves, the phone tells nothing at first.
+  look(screen, []);
+  const start = [text('Milk', 0), text('Bread', 50)];
+  expect(screen.show({ elements: start, picture: 'P', size, isUntouched: true }).aiSnapshot).toContain(
+    'Milk',
+  );
+  const [first, ...again] = [
+    look(screen, end, 'up'),
+    look(screen, end, 'up'),
+    screen.show({ elements: end, picture: 'P', size, isUntouched: true }),
+  ].map(({ aiSnapshot }) => aiSnapshot);
+  expect(first).toContain('Milk');
+  expect(again).toEqual([first, first]);
+  // Whatever else is done may have taken it away, such as to open the app anew.
+  expect(look(screen, end).aiSnapshot).not.toContain('Milk');
+});
+
+test('a row that was cut off at an edge is the same one', () => {
+  const screen = new PhoneScreen();
+  const row = (words: string, y: number, height: number) => ({ ...text(words, y), rect: at(y, height) });
+  look(screen, [row('Milk', 0, 90), row('Bread', 90, 90), row('Tea', 180, 20)]);
+  const { aiSnapshot } = look(screen, [row('Bread', 0, 30), row('Tea', 30, 90), row('Rice', 120, 80)], 'up');
+  expect(aiSnapshot!.match(/\w+$/gm)).toEqual(['Milk', 'Bread', 'Tea', 'Rice']);
+});
+
+test('each row of a list keeps its own words, however often others say the same', () => {
+  const screen = new PhoneScreen();
+  const orders = [
+    'Lamp',
+    'Sent',
+    'Mug',
+    'Open',
+    'Fern',
+    'Sent',
+    'Vase',
+    'Sent',
+    'Pen',
+    'Open',
+    'Ink',
+    'Sent',
+  ];
+  /** The title, and three orders below it. */
+  const shown = (first: number) =>
+    orders.slice(2 * first, 2 * first + 6).map((words, index) => text(words, 40 + 20 * index));
+  const read = (first: number, swiped?: string) =>
+    look(screen, [text('Orders', 0), ...shown(first)], swiped).aiSnapshot!.match(/\w+$/gm);
+  read(0);
+  read(2, 'up');
+  const all = [...orders.slice(0, 4), 'Orders', ...orders.slice(4)];
+  expect(read(3, 'up')).toEqual([...orders.slice(0, 6), 'Orders', ...orders.slice(6)]);
+  expect(read(2, 'down')).toEqual(all);
+});
+
 test('a tap is known by its control, and only by what is there', () => {
   const screen = new PhoneScreen();
   look(screen, [

@@ -1,9 +1,12 @@
 // What a phone shows and what an action does to it, told as a browser tells it of a page: so every rule and every judge
 // that reads pages reads phones as well. Neither import needs Node.
+import { messagesIn } from '../browser/capture/changeLog.ts';
+import { formatDomEvents } from '../browser/capture/domEvents.ts';
 import { type OutlineNode, writeOutline } from '../browser/capture/outline.ts';
 import { findChanges } from '../browser/capture/pageChanges.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
 import type { Rectangle, ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
+import type { PassedMessage } from '../inPage/capture/messages.ts';
 
 /** By the end of the type's name, on Android and on iOS. The first one counts. */
 const ROLES: readonly [type: RegExp, role: string][] = [
@@ -42,9 +45,19 @@ export interface Sight {
   size: ScreenSize;
   /** Where a finger has gone since the last sight, if it did nothing else. */
   swiped?: unknown;
+  /** Nothing was done since then. */
+  isUntouched?: boolean;
 }
 
-type Shown = Pick<EnvState, 'aiSnapshot' | 'snapshotKind' | 'unread' | 'canvasDominant' | 'changes'> & {
+interface Glimpse {
+  at: number;
+  things: readonly Thing[];
+}
+
+type Shown = Pick<
+  EnvState,
+  'aiSnapshot' | 'snapshotKind' | 'unread' | 'canvasDominant' | 'domChanges' | 'changes'
+> & {
   /** Whether anything is other than at the last sight. Unknown where only colours may be. */
   isOther?: boolean;
 };
@@ -57,44 +70,80 @@ export class PhoneScreen {
   #picture = '';
   #field: Thing | undefined;
   #size = 0;
+  #shownAt = 0;
+  /** Since the last sight. */
+  #glimpses: Glimpse[] = [];
+  /** What has come over a screen that stayed, such as "Undo" or a menu. It may go by itself. */
+  #guests: readonly Thing[] = [];
   /** By app, what was tapped in it last. */
   readonly #tapped = new Map<string | undefined, Thing>();
 
-  show({ elements, picture, size, swiped }: Sight): Shown {
+  /** Before the screen has come to rest: a message may be gone by then. */
+  glimpse(elements: readonly ScreenElement[]): void {
+    this.#glimpses.push({ at: Date.now(), things: thingsOf(elements) });
+  }
+
+  show({ elements, picture, size, swiped, isUntouched = isScroll(swiped) }: Sight): Shown {
     const isSamePicture = picture !== '' && picture === this.#picture;
     const before = this.#things;
-    const things = elements.flatMap(element => thingOf(element) ?? []);
-    const isScrolled = hasScrolled(before, things, swiped);
+    const things = thingsOf(elements);
+    const domChanges = this.#tellPassed(things);
+    const scroll = scrollOf(before, things, swiped);
     this.#picture = picture;
     this.#size = size.width * size.height;
     this.#things = things;
-    this.#page = isScrolled ? joined(this.#page, things, swiped) : things;
     this.#field = things.find(({ element, role }) => element.focused && role === 'textbox');
-    const changes: PageChange[] =
-      before.length === 0 || isScrolled ? [] : findChanges(nodesOf(before), nodesOf(things), false);
+    this.#guests = guestsOf(before, things, this.#guests);
+    const changes: PageChange[] = [
+      ...messagesIn(domChanges),
+      ...(before.length === 0 || scroll ? [] : findChanges(nodesOf(before), nodesOf(things), false)),
+    ];
+    // Who looks once more, or scrolls on at the end of a list, has still seen all of it.
+    const isStill = isUntouched && before.length > 0 && changes.length === 0;
+    if (scroll) this.#page = joined(this.#page, things, scroll);
+    else if (!isStill) this.#page = things;
     const aiSnapshot = writeOutline(nodesOf(this.#page)).join('\n');
     return {
       ...(aiSnapshot ? { aiSnapshot, snapshotKind: 'full' } : { unread: 'blank' }),
       ...(isPainted(things, this.#size) && { canvasDominant: true }),
+      ...(domChanges && { domChanges }),
       ...(changes.length > 0 && { changes, isOther: true }),
       ...(changes.length === 0 && isSamePicture && { isOther: false }),
     };
   }
 
+  #tellPassed(things: readonly Thing[]): string | undefined {
+    const [since, now] = [this.#shownAt, Date.now()];
+    const messages = passedIn(this.#glimpses, [this.#things, things], now);
+    this.#shownAt = now;
+    this.#glimpses = [];
+    return formatDomEvents({ messages, steps: [], scrolled: { x: 0, y: 0 }, since });
+  }
+
+  /** What is at a point, if only another look can tell whether it is still there. */
+  guestAt(x: number, y: number): Thing | undefined {
+    const thing = this.#thingAt(x, y);
+    return this.#guests.find(guest => thing && isSame(guest, thing));
+  }
+
   /** The control at a point in the device's own pixels, or else the text there. Nothing where nothing is known. */
   touch(x: number, y: number): ClickTarget | undefined {
-    const hit = this.#things
-      .filter(({ area }) => isWithin({ x, y, width: 0, height: 0 }, area))
-      .toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
-    // Many apps take taps on all of the screen, to put the keyboard away.
-    const isMeant = (thing: Thing) => isControl(thing) && sizeOf(thing.area) < DOMINANT_SHARE * this.#size;
-    const thing = hit.find(isMeant) ?? hit.find(({ name }) => name);
+    const thing = this.#thingAt(x, y);
     if (!thing) return undefined;
     this.#tapped.set(thing.element.app, thing);
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
     const name = (thing.name || this.#wordsIn(thing.area)).slice(0, LONGEST_NAME);
     return { tag: '', role, text: name, accessibleName: name, disabled: element.enabled === false };
+  }
+
+  #thingAt(x: number, y: number): Thing | undefined {
+    const hit = this.#things
+      .filter(({ area, element }) => !element.covered && isWithin({ x, y, width: 0, height: 0 }, area))
+      .toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
+    // Many apps take taps on all of the screen, to put the keyboard away.
+    const isMeant = (thing: Thing) => isControl(thing) && sizeOf(thing.area) < DOMINANT_SHARE * this.#size;
+    return hit.find(isMeant) ?? hit.find(({ name }) => name);
   }
 
   /** Whether whatever came after the app may be anybody's: links are no buttons to the phone. */
@@ -123,6 +172,9 @@ export class PhoneScreen {
 }
 
 // ---- Reading
+
+const thingsOf = (elements: readonly ScreenElement[]): Thing[] =>
+  elements.flatMap(element => thingOf(element) ?? []);
 
 function thingOf(element: ScreenElement): Thing | undefined {
   const { type = '', text, label, name, value } = element;
@@ -169,27 +221,124 @@ function nodesOf(things: readonly Thing[]): OutlineNode[] {
 
 const keyOf = ({ role, name }: Thing): string => `${role} ${name}`;
 
-/** A finger that goes up takes the screen's content along. Whatever else it does, such as refreshing a list, does not. */
-function hasScrolled(before: readonly Thing[], after: readonly Thing[], swiped: unknown): boolean {
-  const direction = { up: -1, down: 1 }[String(swiped)];
-  if (!direction) return false;
-  const places = new Map(before.filter(({ name }) => name).map(thing => [keyOf(thing), thing.area.y]));
-  return after.some(thing => {
-    const place = places.get(keyOf(thing));
-    return place !== undefined && (thing.area.y - place) * direction > 0;
-  });
+function guestsOf(
+  before: readonly Thing[],
+  after: readonly Thing[],
+  guests: readonly Thing[],
+): readonly Thing[] {
+  const names = new Set(after.map(keyOf));
+  if (before.filter(thing => names.has(keyOf(thing))).length <= before.length / 2) return [];
+  const known = before.filter(thing => !guests.some(guest => isSame(guest, thing)));
+  return after.filter(thing => thing.name && !known.some(other => isSame(other, thing)));
 }
 
-/** What stands on both is the same. */
-function joined(page: readonly Thing[], screen: readonly Thing[], swiped: unknown): Thing[] {
-  const seen = new Map<string, number>();
-  for (const thing of screen) seen.set(keyOf(thing), (seen.get(keyOf(thing)) ?? 0) + 1);
-  const others = page.filter(thing => {
-    const left = seen.get(keyOf(thing)) ?? 0;
-    seen.set(keyOf(thing), left - 1);
-    return left <= 0;
+/** Its words may count down, and it may move. */
+const isSame = (one: Thing, other: Thing): boolean =>
+  one.role === other.role &&
+  (one.name === other.name || (one.area.x === other.area.x && one.area.y === other.area.y));
+
+/** Whether nothing of it is left on the screen. Of a screen that tells nothing, nobody knows. */
+export function hasGone(thing: Thing, elements: readonly ScreenElement[]): boolean {
+  const things = thingsOf(elements);
+  return things.length > 0 && !things.some(other => isSame(other, thing));
+}
+
+/** What stood there neither before nor afterwards. Another app that came and went says nothing of this one. */
+function passedIn(
+  glimpses: readonly Glimpse[],
+  [before, after]: [readonly Thing[], readonly Thing[]],
+  now: number,
+): PassedMessage[] {
+  const known = new Set([...before, ...after].map(keyOf));
+  const apps = new Set(after.map(({ element }) => element.app));
+  const passed = new Map<string, PassedMessage>();
+  for (const [index, { at, things }] of glimpses.entries()) {
+    for (const thing of things) {
+      const { name: text, role, element } = thing;
+      if (!text || known.has(keyOf(thing)) || !apps.has(element.app)) continue;
+      const { from } = passed.get(keyOf(thing)) ?? { from: at };
+      const to = glimpses[index + 1]?.at ?? now;
+      passed.set(keyOf(thing), { text, role, from, to, wasPictured: false });
+    }
+  }
+  return [...passed.values()];
+}
+
+interface Scroll {
+  /** How far the content went; less than 0 is up. */
+  way: number;
+  /** Between bars that stay. */
+  top: number;
+  bottom: number;
+  /** What has come along stands from here to there by now. */
+  first: number;
+  last: number;
+}
+
+/** Other ways turn pages, or move a thing. */
+export const isScroll = (swiped: unknown): boolean => swiped === 'up' || swiped === 'down';
+
+/** A finger that goes up takes the screen's content along. Whatever else it does, such as refreshing a list, does not. */
+function scrollOf(before: readonly Thing[], after: readonly Thing[], swiped: unknown): Scroll | undefined {
+  const direction = { up: -1, down: 1 }[String(swiped)] ?? 0;
+  const now = singlesIn(after);
+  const known = [...singlesIn(before)].flatMap(([key, { area }]) => {
+    const place = now.get(key)?.area;
+    if (!place) return [];
+    // Of what is cut off at an edge, only the other end tells how far it went.
+    const isTopCut = place.height !== area.height && place.height < area.height === direction < 0;
+    return { ...area, way: place.y - area.y + (isTopCut ? place.height - area.height : 0) };
   });
-  return swiped === 'up' ? [...others, ...screen] : [...screen, ...others];
+  const ways = Map.groupBy(
+    known.filter(({ way }) => way * direction > 0),
+    ({ way }) => way,
+  );
+  const [moved] = [...ways.values()].toSorted((one, other) => other.length - one.length);
+  if (!moved) return undefined;
+  const { way } = moved[0]!;
+  const places = moved.map(({ y }) => y);
+  const [first, last] = [Math.min(...places), Math.max(...places)];
+  const still = known.filter(each => each.way === 0);
+  return {
+    way,
+    top: Math.max(...still.filter(({ y }) => y < first).map(({ y, height }) => y + height)),
+    bottom: Math.min(...still.filter(({ y }) => y > last).map(({ y }) => y)),
+    first: first + way,
+    last: last + way,
+  };
+}
+
+/** What stands there only once is known again. */
+const singlesIn = (things: readonly Thing[]): Map<string, Thing> =>
+  new Map(
+    [...Map.groupBy(things, keyOf)].flatMap(([key, [thing, ...more]]) =>
+      thing!.name && more.length === 0 ? [[key, thing!]] : [],
+    ),
+  );
+
+/** By its place: rows say the same, and each keeps its own words. */
+function joined(
+  page: readonly Thing[],
+  screen: readonly Thing[],
+  { way, top, bottom, first, last }: Scroll,
+): Thing[] {
+  const others = page.flatMap(thing => {
+    const { area } = thing;
+    const moved = { ...area, y: area.y + way };
+    const isAt = (place: Rectangle) =>
+      screen.some(other => keyOf(other) === keyOf(thing) && isLevel(other.area, place));
+    const isFixed = (area.y < top || area.y >= bottom) && isAt(area);
+    // Amid what has come along, the screen alone knows what is there by now.
+    const isGone = moved.y >= first && moved.y <= last;
+    return isFixed || isGone || isAt(moved) ? [] : { ...thing, area: moved };
+  });
+  const isAbove = ({ area }: Thing) => area.y < first;
+  return [...others.filter(isAbove), ...screen, ...others.filter(thing => !isAbove(thing))];
+}
+
+function isLevel(one: Rectangle, other: Rectangle): boolean {
+  const shared = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
+  return shared >= Math.min(one.height, other.height) / 2;
 }
 
 /** A game, a map or a film: something without a word, in whose place no words stand. */

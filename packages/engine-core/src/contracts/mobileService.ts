@@ -10,7 +10,8 @@ export interface IMobileMcpService {
   ): Promise<MobileSessionInitResult>;
   /**
    * Calls one of the server's own tools on the session's device, or "mobile_type_credential", which types a stored
-   * secret by the name of its credential. An error that the tool reports comes back as text in the result. Throws when
+   * secret by the name of its credential. What "mobile_list_elements_on_screen" tells is what the session aims at from
+   * then on, unless it asks for a glimpse ("isGlimpse"). An error that the tool reports comes back as text in the result. Throws when
    * there is no device or the server cannot be revived, and when nobody knows whether the action was done.
    */
   callTool(
@@ -48,6 +49,8 @@ export interface ScreenElement {
   selected?: boolean;
   enabled?: boolean;
   clickable?: boolean;
+  /** It lies beneath the keyboard, which takes all taps there. */
+  covered?: boolean;
   /** Its app forbids pictures, as those of banks do, and is black on them. */
   unpictured?: boolean;
   /** In the device's own pixels. */
@@ -104,6 +107,10 @@ export interface MobileSessionConfig {
   apkPath?: string;
   /** Start with the app's data gone. */
   shouldReinstallApp?: boolean;
+  /** On the app's first screen, with its data, and not where somebody has left it. */
+  beginsAnew?: boolean;
+  /** The app stays as the session has left it, unless its file holds another build by now. */
+  isAsLeft?: boolean;
   appLoadWaitSeconds?: number;
 }
 

@@ -4,7 +4,12 @@ import type { ActiveDevice, IMobileMcpService, MobileSessionConfig } from '../co
 import { leavePhone } from './phoneLine.ts';
 import { readMobileStartState } from './startState.ts';
 
-async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active?: Partial<ActiveDevice>) {
+async function start(
+  mobileConfig: MobileConfig,
+  isFirstMessage: boolean,
+  active?: Partial<ActiveDevice>,
+  appLaunched = true,
+) {
   const prepared: MobileSessionConfig[] = [];
   const picture = (base64: string) => ({ base64, mimeType: 'image/png' });
   const phones: Partial<IMobileMcpService> = {
@@ -12,7 +17,7 @@ async function start(mobileConfig: MobileConfig, isFirstMessage: boolean, active
     initializeSession: async (_id, config) => {
       prepared.push(config);
       const screenSize = { width: 1, height: 1 };
-      return { screenSize, screenshot: picture('first'), initWarnings: ['Slow device'], appLaunched: true };
+      return { screenSize, screenshot: picture('first'), initWarnings: ['Slow device'], appLaunched };
     },
   };
   const host = {
@@ -80,4 +85,11 @@ test.each<[string, MobileConfig, Partial<ActiveDevice>, boolean]>([
 ])('a later turn on %s', async (_, config, active, isKept) => {
   const { prepared } = await start(config, false, active);
   expect(prepared.map(({ shouldReinstallApp }) => shouldReinstallApp)).toEqual(isKept ? [] : [false]);
+});
+
+test.each([true, false])('a later turn finds out whether the app was built anew: %s', async isNew => {
+  const config: MobileConfig = { deviceId: 'a', appIdentifier: 'test.shop', apkPath: '/shop.apk' };
+  const { prepared, contextText } = await start(config, false, { deviceId: 'a' }, isNew);
+  expect(prepared).toMatchObject([{ isAsLeft: true, shouldReinstallApp: false }]);
+  expect(contextText.includes('freshly launched')).toBe(isNew);
 });

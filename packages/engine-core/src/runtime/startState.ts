@@ -101,10 +101,16 @@ export interface MobileStartHost extends StartHost, PhoneUser {
   readonly mobileActionExecutor: Pick<IMobileActionExecutor, 'look'> | null;
 }
 
+interface PhoneRequest
+  extends Pick<StartRequest, 'opening' | 'isFirstMessage'>,
+    Pick<MobileSessionConfig, 'beginsAnew'> {
+  task: string;
+}
+
 export async function readMobileStartState(
   runtime: MobileStartHost,
   session: ChatSession,
-  { task, ...request }: Pick<StartRequest, 'opening' | 'isFirstMessage'> & { task: string },
+  { task, ...request }: PhoneRequest,
 ): Promise<StartState> {
   const { baseDeps, runAbortSignal: signal, mobileActionExecutor: hands } = runtime;
   const { mobileMcpService: phones } = baseDeps;
@@ -131,11 +137,13 @@ async function prepareDevice(
   runtime: MobileStartHost,
   { id: sessionId, config: { mobileConfig: config = {} } }: ChatSession,
   phones: IMobileMcpService,
-  { isFirstMessage, isAsLeft }: { isFirstMessage: boolean; isAsLeft: boolean },
+  { isFirstMessage, beginsAnew, isAsLeft }: Omit<PhoneRequest, 'opening' | 'task'> & { isAsLeft: boolean },
 ): Promise<MobileSessionInitResult | undefined> {
-  if (!isFirstMessage) {
-    const activeDevice = await phones.getActiveDevice(sessionId);
-    if (isAsLeft && isConfiguredDevice(activeDevice, config)) return undefined;
+  const activeDevice = isFirstMessage ? undefined : await phones.getActiveDevice(sessionId);
+  const isReady = activeDevice !== undefined && isAsLeft && isConfiguredDevice(activeDevice, config);
+  // Who was asked for help by an agent may have built the app anew.
+  if (isReady && (isIos(config) || !config.apkPath)) return undefined;
+  if (activeDevice && !isReady) {
     runtime.log('info', runtime.runtimeName, 'Mobile device mismatch, re-initializing', {
       activeDevice,
       expectedDevice: deviceLabel(config),
@@ -144,6 +152,8 @@ async function prepareDevice(
   const start: MobileSessionConfig = {
     ...deviceOf(config),
     shouldReinstallApp: isFirstMessage && isReinstalled(config),
+    ...(beginsAnew && { beginsAnew }),
+    ...(isReady && { isAsLeft: true }),
     appLoadWaitSeconds: config.appLoadWaitSeconds ?? 5,
   };
   const patience =
@@ -152,6 +162,7 @@ async function prepareDevice(
   const init = await tellDuring(runtime, sessionId, intent, () =>
     phones.initializeSession(sessionId, start, runtime.runAbortSignal),
   );
+  if (isReady && !init.appLaunched) return undefined;
   const isAsExpected = isAsLeft || isFirstMessage;
   return isAsExpected ? init : { ...init, initWarnings: [USED_BY_OTHERS, ...init.initWarnings] };
 }

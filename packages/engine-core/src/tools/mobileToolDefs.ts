@@ -73,7 +73,7 @@ export const mobileActionTools: DefinedTool[] = [
   mobileTool(
     'mobile_install_app',
     'Installing app',
-    "Install the app under test from the project's file, over the installed one and without loss.",
+    "Install the app under test from the project's file, and keep its data.",
   ),
   mobileTool(
     'mobile_clear_app_data',

@@ -21,7 +21,7 @@ export interface PassedCheck {
   /** No page has the expected value as it is written. */
   isMissing?: boolean;
   /** Only a picture can show it. */
-  isUnread?: boolean;
+  isPictured?: boolean;
   /** What the step wants to find out. */
   step: string;
   /** Numbers of the pages that speak for it, from 1, the latest one last. */
@@ -87,7 +87,7 @@ const ANSWER = z.object({
   doubts: z
     .array(JUDGEMENT)
     .describe(
-      'Checks that look wrong, the ten clearest at most, and each whose expected value is said to be missing or to stand in a picture only. Empty when there are none',
+      'Checks that look wrong, the ten clearest at most, and each of which something is said to be missing or to stand in a picture only. Empty when there are none',
     ),
   error: z
     .string()
@@ -159,7 +159,7 @@ function partThat(holds: (text: string) => boolean, record: string): string {
 }
 
 const ON_PHONES = `
-These are records of a phone. They do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. This goes for no other check, and not for one that only wants a message.
+These are records of a phone. They do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. This goes for no other check.
 `;
 
 const buildQuestion = ({ pages, pictures, actions = [], checks, isPhone }: PassReview): string =>
@@ -188,25 +188,24 @@ It is also contradicted when it says that something is saved, sent or changed, t
 It "holds" when
 - the pages say the same in other words, in another format or language, or say more than it asks for;
 - only something else than these pages could tell, such as a clock, a mail, a file or another window, or the place may be among the lines left out;
-- it was a message that may have gone before the page was recorded, and another sign speaks for it;
-- a matter of taste would decide, or a sum or count too long to be sure of.
+${isPhone ? '' : '- it was a message that may have gone before the page was recorded, and another sign speaks for it;\n'}- a matter of taste would decide, or a sum or count too long to be sure of.
 
 An action is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or another control that does something else, or when the page that it left lacks what the action itself wants to see. It "holds" when the control only has a slightly other name, when the tester did it a little earlier or later than he said, and when the application was already as the action wants it.
 
-Where an expected value is said to be missing, always answer. The check only holds if a page shows the same value in another notation, language or wording, and that line is the fact. Always answer as well where only a picture can show it, and read it there.
+Where an expected value is said to be missing, always answer. The check only holds if a page shows the same value in another notation, language or wording, and that line is the fact. Always answer as well where only a picture can show a value or a check, and look at it there.
 ${isPhone ? ON_PHONES : ''}${pictures.length > 0 ? '' : 'There are no pictures. Where only a picture could tell, such as a colour, the verdict is "unknown".\n'}
 What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records. In doubt a check holds.`;
 
 function lineOf(
-  { check, isAction, expected, isMissing, isUnread, step, doubts = [], reply, ...place }: PassedCheck,
+  { check, isAction, expected, isMissing, isPictured, step, doubts = [], reply, ...place }: PassedCheck,
   index: number,
 ): string {
   const where =
     (isMissing && ', which no page has as it is written here') ||
-    (isUnread && ', which only a picture can show') ||
+    (isPictured && ', which only a picture can show') ||
     '';
   const lines = [
-    `${index + 1}. (${isAction ? 'an action; ' : ''}${tellPlace(place)}) ${quoteForModel(check)}`,
+    `${index + 1}. (${isAction ? 'an action; ' : ''}${tellPlace(place)}) ${quoteForModel(check)}${expected ? '' : where}`,
     expected && `   Expected value: ${quoteForModel(expected)}${where}`,
     !isAction && `   Step: ${quoteForModel(step)}`,
     ...doubts.map(doubt => `   Look at this: ${quoteForModel(doubt)}`),

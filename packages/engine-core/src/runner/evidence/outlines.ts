@@ -17,6 +17,12 @@ function isSubstantial(outline: string): boolean {
   return false;
 }
 
+/** Whether nothing but its picture tells how the app was at last. Pages that say nothing new are those from before. */
+export function isPictureAlone({ looks }: { looks: readonly Look[] }): boolean {
+  const last = looks.findLast(({ outline, unread }) => outline || unread);
+  return last !== undefined && (!last.outline || last.canvasDominant) && pageOf({ looks }) === undefined;
+}
+
 /** The latest readable page that speaks for the step; none when nobody knows what has become of it. */
 export function pageOf({ looks }: { looks: readonly Look[] }): Look | undefined {
   const page = looks.findLast(isReadable);

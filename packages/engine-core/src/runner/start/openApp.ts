@@ -18,7 +18,8 @@ export async function waitForPhone({ run: { runtime, session, plan } }: Opening)
 export async function startPhone(opening: Opening): Promise<void> {
   const { run } = opening;
   const { runtime, session, plan } = run;
-  const request = { opening: OPENING, isFirstMessage: true, task: plan.title };
+  // An earlier run may have left the very screen that this one is to reach.
+  const request = { opening: OPENING, isFirstMessage: true, beginsAnew: true, task: plan.title };
   opening.firstScreen = await readMobileStartState(runtime, session, request);
   run.startPage = opening.firstScreen.page;
 }

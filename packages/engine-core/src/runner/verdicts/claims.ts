@@ -8,7 +8,7 @@ import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
 import { denialsIn, matcherOf } from '../../reading/negation.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
-import { isReadable } from '../evidence/outlines.ts';
+import { isPictureAlone, isReadable } from '../evidence/outlines.ts';
 import { isOnPages, showsPin } from '../evidence/shownTexts.ts';
 import { wasToldFor } from '../evidence/toldTexts.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
@@ -25,8 +25,8 @@ export interface Claim {
   doubts: string[];
   /** The expected value, which no page shows in a notation that code can read. */
   missing?: string;
-  /** The expected value, where no page gave a text that code could search. */
-  unread?: string;
+  /** Nothing but a picture tells of it. A judge who says nothing may never have looked there. */
+  isPictured?: boolean;
 }
 
 /** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
@@ -45,9 +45,8 @@ export async function claimsOf(report: Report): Promise<Claim[]> {
       await breathe();
       const { result, criterion } = grade;
       if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
-      const { missing, unread } = lackingIn(report.run, facts, grade);
-      const doubts = doubtsAbout(report.run, facts, grade, missing ?? unread);
-      claims.push({ step, grade, doubts, missing, unread });
+      const lacking = lackingIn(report.run, facts, grade);
+      claims.push({ step, grade, doubts: doubtsAbout(report.run, facts, grade, lacking), ...lacking });
     }
   }
   return claims;
@@ -68,24 +67,27 @@ const LEFT_OUT = 'the tester has left this step out and says that it was not nee
 const doubtsAboutDeed = (run: PlanRun, step: StepFacts): string[] =>
   step.step.type === 'action' && deedsNear(run, step).length === 0 ? ['nothing was done for it'] : [];
 
-function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Pick<Claim, 'missing' | 'unread'> {
+type Lacking = Pick<Claim, 'missing' | 'isPictured'>;
+
+function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Lacking {
   const value = demandedPinOf(criterion, run.tokenValues);
-  if (value === undefined || killSwitchDisabled('PIN_SUBSTANTIATION')) return {};
+  if (value === undefined) return { isPictured: isPictureAlone(facts) };
+  if (killSwitchDisabled('PIN_SUBSTANTIATION')) return {};
   if (showsPin(run, facts, criterion!) === false) return { missing: value };
-  const isPictured = !killSwitchDisabled('PIN_PAGE_GROUNDING') && !facts.looks.some(isReadable);
-  return isPictured && !wasToldFor(run, facts, value) ? { unread: value } : {};
+  const isUnread = !killSwitchDisabled('PIN_PAGE_GROUNDING') && !facts.looks.some(isReadable);
+  return { isPictured: isUnread && !wasToldFor(run, facts, value) };
 }
 
 function doubtsAbout(
   run: PlanRun,
   facts: StepFacts,
   { criterion, said }: Grade,
-  known: string | undefined,
+  { missing, isPictured }: Lacking,
 ): string[] {
   const check = resolveTokens(criterion!.check, run.tokenValues);
   const pin = demandedPinOf(criterion, run.tokenValues);
   // A mail may show the value that a page should have.
-  const isDoubtful = pin && pin !== known && !wasToldFor(run, facts, pin);
+  const isDoubtful = pin && !missing && !isPictured && !wasToldFor(run, facts, pin);
   const lacking = [isDoubtful ? pin : [], textsIn(check)]
     .flat()
     .find(text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text));

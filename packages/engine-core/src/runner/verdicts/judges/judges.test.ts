@@ -218,13 +218,17 @@ test.each([
   expect(statuses).toEqual([expected]);
 });
 
-test('a judge who says nothing of a value that only a picture can show has not seen it', async () => {
-  const blind = { question: () => callTool('return_answer', { doubts: [], error: '' }) };
-  const pages = { '/': { outline: '- heading "Your cart"' } };
-  const report = [row(1, grade(1, 'It says "€435.00"'))];
-  const { statuses } = await insist({ steps: [verify(TOTAL)], pages, ...blind }, report, { during: painted });
-  expect(statuses).toEqual(['warning']);
-});
+test.each([TOTAL, { check: 'The cart is full' }])(
+  'a judge who says nothing of what only a picture can show has not seen it: %o',
+  async criterion => {
+    const blind = { question: () => callTool('return_answer', { doubts: [], error: '' }) };
+    const pages = { '/': { outline: '- heading "Your cart"' } };
+    const report = [row(1, grade(1, 'It says "€435.00"'))];
+    const steps = [verify(criterion)];
+    const { statuses } = await insist({ steps, pages, ...blind }, report, { during: painted });
+    expect(statuses).toEqual(['warning']);
+  },
+);
 
 test('a second reader of a painted page sees how it was before', async () => {
   vi.stubEnv('ZORVANTA_BLIND_DOUBLE_READ', '1');

@@ -45,7 +45,7 @@ export async function buildReview(
 
 function askedOf(
   { tokenValues }: PlanRun,
-  { step: { facts }, grade, doubts, missing, unread, reply }: Claim & { reply?: string },
+  { step: { facts }, grade, doubts, missing, isPictured, reply }: Claim & { reply?: string },
 ): Omit<PassedCheck, 'pages'> {
   const step = resolveTokens(facts.step.text, tokenValues);
   return {
@@ -53,7 +53,7 @@ function askedOf(
     isAction: !grade,
     expected: pinOf(grade?.criterion, tokenValues),
     isMissing: missing !== undefined,
-    isUnread: unread !== undefined,
+    isPictured,
     step: `${facts.index}. ${step}`,
     doubts,
     reply,

@@ -115,7 +115,7 @@ const replyOf = ({ step, grade }: Claim): string =>
 // ---- The answer
 
 function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined, index: number): Finding {
-  const { step, grade, missing, unread } = claim;
+  const { step, grade, missing, isPictured } = claim;
   const said = answer?.judgements.find(each => each.index === index);
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
   if (said?.verdict === 'unknown') {
@@ -128,26 +128,26 @@ function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined,
   // Code does not know every notation, so that only a judge can say that a value is not there.
   const isLacking =
     (missing !== undefined && !(said?.verdict === 'holds' && said.fact)) ||
-    (unread !== undefined && said?.verdict !== 'holds');
+    (isPictured === true && said?.verdict !== 'holds');
   const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
   const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && isCheck(claim));
   return isOpen ? { unknown: whyOpen(answer, isWanted), ...(isLacking && { doubt }) } : undefined;
 }
 
 function whyOpen(answer: ReviewAnswer | undefined, isWanted: boolean): string {
-  if (answer) return 'the model that does it has not found the expected value';
+  if (answer) return 'the model that does it has not found what the check wants to see';
   return isWanted ? 'the model that does it gave no usable answer' : 'there is nobody to do it';
 }
 
-const doubtsOf = ({ missing, unread, doubts }: Claim): string[] => [
+const doubtsOf = ({ missing, isPictured, doubts }: Claim): string[] => [
   ...(missing ? [`no page of this step shows "${missing}"`] : []),
-  ...(unread ? [`no page of this step gave a text in which "${unread}" could be found`] : []),
+  ...(isPictured ? ['only a picture can show it'] : []),
   ...doubts,
 ];
 
 const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
 const NOT_SEEN =
-  'a phone tells neither what the server answered nor where a link leads, and nobody has started the app anew or followed the link to see it';
+  'a phone does not tell what the server answered, where a link leads, or each message that has gone at once, and no page shows it';
 
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));

@@ -77,6 +77,15 @@ test.each([
   expect(pages[0]).toBe(told);
 });
 
+test('pages of which only the pictures differ are not told to be the same', async () => {
+  const tellPainted = async (outline: string) => {
+    const [before, after] = ['red', 'green'].map((picture, epoch) => ({ outline, picture, epoch }));
+    return (await tellPages([{ about: '', before, own: [after!] }])).pages[0];
+  };
+  expect(await tellPainted(TASKS)).toBe('Shown by picture 1\nThe same text as on page 2');
+  expect(await tellPainted('')).toBe('Shown by picture 1\nNo text of it could be read');
+});
+
 test('what follows a record does not become a part of it', async () => {
   const outline = '- main:\n  - listitem:\n    - text: Buy milk\n  - generic:\n    - button "Add"';
   const { pages } = await tellPages([{ about: '', own: [{ outline }] }]);

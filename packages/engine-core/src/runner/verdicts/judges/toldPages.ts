@@ -102,11 +102,14 @@ const MOVES =
 /** They tell how the browser came to a page, and would set it apart from the same one a moment later. */
 export const withoutMoves = (outline: string): string => outline.replace(MOVES, '');
 
+const UNREAD = 'No text of it could be read';
+
 async function writeSheets(sheets: readonly Sheet[], pictures: readonly string[]): Promise<string[]> {
   const told: (readonly string[])[] = [];
   for (const sheet of sheets) {
     await breathe();
-    told.push(tellWhole(sheet, sheets) ?? tellDifferences(sheet) ?? sheet.lines);
+    const isUnread = sheet.lines.length === 0;
+    told.push(isUnread ? [UNREAD] : (tellWhole(sheet, sheets) ?? tellDifferences(sheet) ?? sheet.lines));
   }
   const longest = shareOf(told.map(lines => lines.reduce((sum, line) => sum + line.trim().length, 0)));
   const written: string[] = [];
@@ -147,12 +150,14 @@ function tellWhole(
 // ---- Differences
 
 /** Nothing when the page is another one, or has the same lines in another order. */
-function tellDifferences({ lines, later }: Sheet): string[] | undefined {
+function tellDifferences({ lines, later, picture }: Sheet): string[] | undefined {
   const change = later && compare(lines, later.lines);
   if (!change) return undefined;
   const { gone, come } = change;
+  // Looks may differ all the same.
+  const same = picture ? 'The same text as on page' : 'The same as page';
   return [
-    `The same as page ${later.number}${gone.length + come.length > 0 ? ', except for' : ''}`,
+    `${same} ${later.number}${gone.length + come.length > 0 ? ', except for' : ''}`,
     ...(gone.length > 0 ? ['what stands only here:', ...gone] : []),
     ...(come.length > 0 ? [`what stands only on page ${later.number}:`, ...come] : []),
   ];
