@@ -114,6 +114,15 @@ it('orders test accounts by their last change and keeps when they were created',
   expect(await store.listProjectCredentials('other')).toEqual([]);
 });
 
+it('tells of all secrets only those that a text holds', async () => {
+  await store.upsertProjectCredential({ projectId: 'shop', name: 'buyer', secret: 'Kettle-1' });
+  await store.upsertProjectCredential({ projectId: 'shop', name: 'admin', secret: 'Kettle-2' });
+  expect(await store.findProjectSecrets('shop', 'dana, then Kettle-1')).toEqual([
+    { name: 'buyer', secret: 'Kettle-1' },
+  ]);
+  expect(await store.findProjectSecrets('other', 'dana, then Kettle-1')).toEqual([]);
+});
+
 it.each(['__proto__', 'constructor', 'toString'])('treats "%s" as a name like any other', async name => {
   const ref = { projectId: name, name };
   await expect(store.getProjectCredentialSecret(ref)).rejects.toThrow(`Credential not found: ${name}`);

@@ -194,6 +194,18 @@ export class SecretsStore {
       .sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
+  /** Those that stand in the text. One that cannot be read now is not found. */
+  async findProjectSecrets(projectId: string, text: string): Promise<{ name: string; secret: string }[]> {
+    const names = (await this.listProjectCredentials(projectId)).map(({ name }) => name);
+    const secrets = await Promise.all(
+      names.map(name => this.getProjectCredentialSecret({ projectId, name }).catch(() => '')),
+    );
+    return names.flatMap((name, index) => {
+      const secret = secrets[index]!;
+      return secret && text.includes(secret) ? [{ name, secret }] : [];
+    });
+  }
+
   async upsertProjectCredential(credential: ProjectCredentialRef & { secret: string }): Promise<void> {
     const { projectId, name } = checkedRef(credential);
     const secret = required(credential.secret, 'secret is required');

@@ -11,7 +11,7 @@ const protocol: Record<string, [requests: string, events: string]> = {
   secrets: [
     `has-gemini-key get-user-gemini-key set-user-gemini-key clear-user-gemini-key set-managed-gemini-key
      get-managed-gemini-key clear-managed-gemini-key clear-all list-project-credentials upsert-project-credential
-     send-project-credential delete-project-credential get-provider-key set-provider-key has-provider-key clear-provider-key
+     send-project-credential delete-project-credential find-project-secrets get-provider-key set-provider-key has-provider-key clear-provider-key
      get-openai-base-url set-openai-base-url get-all-api-keys set-site-sign-in open-for`,
     '',
   ],
@@ -68,7 +68,7 @@ test('the rows declare each channel of the protocol once, as the right kind', ()
   const rows = [logNotice, downloadError, ...Object.values(api).flatMap(member => Object.values(member))];
   const declared = rows.map(row => `${row.kind} ${row.channel}`);
   expect(declared.sort()).toEqual([...expected, 'notice log'].sort());
-  expect(declared).toHaveLength(145);
+  expect(declared).toHaveLength(146);
 });
 
 const words = (text: string) => text.split(/\s+/).filter(word => word !== '');

@@ -23,6 +23,7 @@ export function createSecretsHandlers(
     'secrets:clear-all': () => store.clearAllSecrets(),
 
     'secrets:list-project-credentials': ({ projectId }) => store.listProjectCredentials(projectId),
+    'secrets:find-project-secrets': ({ projectId, text }) => store.findProjectSecrets(projectId, text),
     'secrets:upsert-project-credential': credential => store.upsertProjectCredential(credential),
     'secrets:send-project-credential': account => sendAccount(account, auth, store),
     'secrets:delete-project-credential': credential => store.deleteProjectCredential(credential),

@@ -48,6 +48,12 @@ export const secrets = {
     (projectId: string) => [{ projectId }],
     record('secrets.listProjectCredentials missing payload'),
   ).answers<ProjectCredentialSummary[]>(),
+  /** Those whose secrets stand in a text of the user, and only they. */
+  findProjectSecrets: request(
+    'secrets:find-project-secrets',
+    (projectId: string, text: string) => [{ projectId, text }],
+    record('secrets.findProjectSecrets missing payload'),
+  ).answers<{ name: string; secret: string }[]>(),
   upsertProjectCredential: request(
     'secrets:upsert-project-credential',
     (credential: { projectId: string; name: string; secret: string }) => [credential],

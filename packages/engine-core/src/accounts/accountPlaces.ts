@@ -1,7 +1,7 @@
 // How sentences give an account, and to whom. Each way is a pattern over the kinds of the words, told by an example.
 import { rowPattern } from './wordRow.ts';
 
-const WHO = '(?<login>mail|quote|odd|word)';
+const WHO = '(?<login>mail|(?!said)quote|odd|word)';
 /** Looks like a password, or is set apart from the sentence. */
 const ODD = '(?<secret>quote|odd)';
 const ANY =
@@ -13,38 +13,56 @@ const END = '(?=the?(?:stop|comma|close|line|dash|slash|$)|and|with|of|to|signIn
 /** "The password for dana", but not "the password of the customer" */
 const OF = `(?:of (?:the (?=user|. account))? (?:user|account)? (?:word(?=odd))? ${WHO} account?)?`;
 
+const SOMEBODY = '(?:quote|odd|word)';
+const PHRASE = `(?<secret>(?:word|odd|state) ${ANY}{1,7})`;
+
+const SOMEBODY_HAS = `(?:(?:user|signIn) (?:${COLON} ${SOMEBODY}|${SOMEBODY} comma)|as ${SOMEBODY}|mail) talk? (?:comma|stop|open|line|dash|and|with|the)*`;
+
 /** Patterns over a row of words, each by an example. What an earlier one has found, no other reads as something else. */
 const PLACES: Readonly<Record<string, string>> = {
-  'user/password: dana/kettle': `user (?:slash|and|comma) the? password ${LINK}+ the? ${WHO} (?:slash|tie|comma|and)? (?<secret>quote|odd|word)`,
-  // To the end of the line, where nothing else is said.
-  'password: copper kettle': `password ${COLON} (?<secret>(?:word|odd|state)(?:comma|word|odd|state|and)+) (?=stop?(?:line|$)|close)`,
-  'password for dana: kettle': `password ${OF} ${COLON} (?<secret>quote|odd|word${END}|${ANY}(?=stop|comma|close|line|$))`,
-  'the password for dana is kettle7': `password ${OF} is the? (?!said) ${ODD}`,
+  'user/password: dana/kettle': `user (?:slash|and|comma) the? password (?:${COLON}|open|is|line)+ the? ${WHO} (?:slash|tie|comma|and)? (?<secret>quote|odd|word)`,
+  // A list of what to look at has such lines, too, but no login beside them: "Password: short, long, spaces".
+  'user: dana\npassword: copper kettle': `${SOMEBODY_HAS} line password ${COLON} ${PHRASE} (?=stop?(?:line|$)|close)`,
+  'user: dana, password: copper kettle': `${SOMEBODY_HAS} password ${COLON} (?<secret>word word) (?=stop?(?:line|$)|close)`,
+  // Many leave out what would end it.
+  'user: dana password: kettle test the cart': `${SOMEBODY_HAS} password ${COLON} (?<secret>odd|word)`,
+  'password: copper kettle, user: dana': `password ${COLON} ${PHRASE} (?=(?:comma|line|dash)+ user ${COLON} (?:mail|${SOMEBODY}))`,
+  'the password from kettle7 to kettle8': `password ${OF} (?:of|talk) ${ODD} to`,
+  'password for dana: kettle': `password ${OF} ${COLON} (?!said) (?<secret>quote|odd|word${END}|(?!state)${ANY}(?=stop|comma|close|line|$))`,
+  'the password for dana is kettle7': `password (?:of the(?=is))? ${OF} is the? (?!said) ${ODD}`,
   'the password was changed to kettle7': `password ${OF} is? talk to the? ${ODD}`,
+  'the password has changed, it is kettle7 for dana': `password (?:is|talk)* comma? and? talk is ${ODD} stop? of ${WHO}`,
   // But not 'the password "hint" link'.
-  'the password kettle7': `password (?:with|to)? ${ODD} (?!talk)`,
+  'the password kettle7': `password (?:with|to)? (?<secret>quote (?!talk)|odd)`,
   'kettle7 as the password': `${ODD} as the? password`,
   'dana / kettle7 is the login': `(?<=^|line) ${WHO} slash (?<secret>odd)`,
   'dana@shop.test / kettle': `(?<login>mail) slash (?<secret>odd|quote|word${END})`,
   'dana@shop.test\nkettle7': `(?<login>mail) line ${ODD} (?=line|stop|$)`,
   'dana@shop.test (kettle7)': `(?<login>mail) ${LINK}* (?<secret>odd)`,
   'dana@shop.test with "kettle"': `(?<login>mail) with (?<secret>quote) ${END}`,
-  'login dana/kettle7': `${ACCOUNT} (?:${LINK}|the|as)* ${WHO} (?:slash|${COLON}) ${ODD}`,
+  'login dana/kettle7': `${ACCOUNT} (?:${LINK}|the|as)* ${WHO} (?:slash|${COLON}) ${ODD} (?!comma the? password)`,
   'login: dana, kettle7': `${ACCOUNT} (?:${LINK}|the)* ${LINK} the? ${WHO} (?:comma|and)? ${ODD}`,
   'log in as dana (kettle7)': `as ${WHO} open ${ODD} close`,
-  'login with dana/kettle': `${ACCOUNT} (?:of the? word)? ${LINK}+ (?<login>word|the) slash (?<secret>word|the) ${END}`,
+  'login with dana/kettle': `${ACCOUNT} (?:of the? word)? (?:${COLON}|open|is|with)+ (?<login>word|the) slash (?<secret>word|the) ${END}`,
   'login dana:kettle': `${ACCOUNT} ${LINK}* ${WHO} tie (?<secret>word) ${END}`,
   'use the account dana / kettle': `with the? account+ ${WHO} slash (?<secret>word) ${END}`,
   'the credentials are dana and kettle': `account (?:colon|is)+ the? ${WHO} and (?<secret>word) ${END}`,
   'the credentials:\ndana\nkettle': `account (?:colon|is|the)* line ${WHO} line (?<secret>${ANY}) (?=line|stop|$)`,
-  'use "dana" and "kettle" to log in': `with ${WHO} and ${ODD} to? signIn`,
+  'use "dana" and "kettle" to log in': `with ${WHO} (?:and|slash) ${ODD} to? signIn`,
+};
+
+/** Nobody signs in with it yet. */
+const NEW_PLACES: Readonly<Record<string, string>> = {
+  'the password from kettle7 to kettle8': `password (?:of (?:mail|${SOMEBODY}))? (?:of|talk) (?:quote|odd) to the? ${ODD}`,
 };
 
 /** Here a plain word is a password only where somebody is named who may have it: "the password is refused" gives none. */
 const PLACES_OF_SOMEBODY: Readonly<Record<string, string>> = {
   'log in as dana, the password is kettle': `password ${OF} is the? (?<secret>word) (?=stop|comma|close|line|and|$)`,
+  // Without her, it is what a form is to be like: "Password: required".
+  'password for dana: required': `password ${OF} ${COLON} (?<secret>state) (?=stop|comma|close|line|$)`,
   'log in as dana with kettle as password': 'with (?<secret>word) as the? password',
-  'log in as dana with password kettle': `(?:(?:with|and|comma|open|line|stop|dash|slash) the?|mail|${ACCOUNT} (?:word|odd)) password (?<secret>word|state) (?:${END}|(?=talk|is))`,
+  'log in as dana with password kettle': `(?:(?:with|and|comma|open|line|stop|dash|slash) as? the?|mail|${ACCOUNT} (?:word|odd)) password (?<secret>word|state) (?:${END}|(?=talk|is))`,
 };
 
 const WORD = `(?<secret>${ANY})`;
@@ -55,10 +73,14 @@ const BEGINNING = '(?<=^|line|stop|comma|dash|and)';
 
 /** These may mean something else. A hidden word costs less than a password that everybody reads. */
 const GUESSES: Readonly<Record<string, string>> = {
-  'log in with dana/kettle first': `${ACCOUNT} (?:${NAMED}|comma|the|user|account){1,4} ${WHO} slash ${WORD}`,
+  // And nothing else
+  'password: copper kettle': `^ the? password ${COLON} (?!state) ${PHRASE} stop? $`,
+  'I log in as dana@shop.test and use kettle7': `(?<=^|line|stop)(?:and|talk) signIn (?:as|with) (?<login>mail) talk? and with the? ${ODD} (?=stop|line|$)`,
+  'as dana, password copper kettle': `(?:(?:as|user|signIn) ${SOMEBODY}|mail) talk? comma the? password (?<secret>word word{1,3}) (?=stop?(?:line|$))`,
+  'log in with dana/kettle first': `${ACCOUNT} (?:${NAMED}|the|user|account){1,4} ${WHO} slash ${WORD}`,
   'for the user dana / kettle': `${NAMED} the? ${ACCOUNT}{1,2} ${WHO} slash ${WORD}`,
-  'dana@shop.test / kettle first': `(?<login>mail) (?:slash|tie) ${WORD}`,
-  'log in as dana with kettle': `(?:as|with) ${WHO} with (?<secret>word) ${END}`,
+  'dana@shop.test / kettle first': `(?<login>mail) (?:slash|tie) (?!password) ${WORD}`,
+  'log in as dana with kettle': `(?:as|with) ${WHO} with (?<secret>word|odd) ${END}`,
   'log in with dana and kettle': `signIn with ${WHO} and (?<secret>word) ${END}`,
   'as admin (dana / kettle)': `as (?:word|odd) open ${WHO} slash ${WORD} close`,
   'as always: dana@shop.test, kettle': `colon (?<login>mail) comma (?<secret>word) (?=stop|line|$)`,
@@ -69,6 +91,7 @@ const GUESSES: Readonly<Record<string, string>> = {
   'with the password correct horse battery staple': `(?:with|comma|and) the? password (?<secret>(?:word|odd|state){3,12}) (?=stop?(?:line|$)|close)`,
   'the admin password is kettle': `${BEGINNING} the? ${ASIDE}{0,2} password (?:${ASIDE}{0,4} is) the? (?:word(?=word))? (?<secret>word|quote) (?=stop|comma|close|line|and|$)`,
   'the password for testing is as always: kettle': `password ${ASIDE}{0,4} is ${ASIDE}{0,2} colon line? ${WORD}`,
+  'a PIN, it is 4711': `password (?:comma|stop|dash) talk is ${ODD} (?=stop|comma|line|$)`,
   '(password kettle)': `open password ${WORD} close`,
   'password kettle': `(?<=^|line|with|comma) password (?<secret>word) (?=comma|line|$)`,
   'admin:admin': `^ ${WHO} tie ${ODD} $`,
@@ -80,6 +103,7 @@ const GUESSES: Readonly<Record<string, string>> = {
 interface Kind {
   isKey?: boolean;
   needsLogin?: boolean;
+  isNew?: boolean;
   isGuess?: boolean;
 }
 type Frame = Kind & { pattern: RegExp };
@@ -96,6 +120,7 @@ export const IN_TEXT: readonly Frame[] = [
     { isKey: true },
   ),
   ...framesOf(PLACES),
+  ...framesOf(NEW_PLACES, { isNew: true }),
   ...framesOf(PLACES_OF_SOMEBODY, { needsLogin: true }),
   ...framesOf(GUESSES, { isGuess: true }),
 ];
@@ -126,8 +151,9 @@ const LOGINS = [
   `${WHO} as the? user`,
   `with ${WHO} and the? password`,
   `${WHO} open password`,
+  '(?<login>odd) with the? password',
   `with ${WHO} and strong`,
-  `account (?:${COLON}|is)* ${WHO}`,
+  `account (?:${COLON}|is|state ${COLON})* ${WHO}`,
   `signIn (?:${COLON}|is|with)* the? user? ${WHO}`,
   `signIn word with ${WHO}`,
   `password of ${WHO}`,
@@ -177,11 +203,12 @@ export function nameOwners(signs: string, places: readonly Place[]): void {
     loginsIn(signs, patterns).filter(word => !isSecret(word)),
   );
   const taken = new Set(places.map(({ login }) => login));
-  for (const [index, place] of places.entries()) {
+  const owned = places.filter(({ isNew }) => !isNew);
+  for (const [index, place] of owned.entries()) {
     if (place.login !== undefined || place.isKey) continue;
     const [first] = place.words;
-    const before = places[index - 1]?.words[0] ?? -1;
-    const next = places[index + 1]?.words[0] ?? Number.POSITIVE_INFINITY;
+    const before = owned[index - 1]?.words[0] ?? -1;
+    const next = owned[index + 1]?.words[0] ?? Number.POSITIVE_INFINITY;
     for (const all of candidates) {
       const free = all.filter(word => !taken.has(word) && before < word && word < next);
       place.login ??= free.findLast(word => word < first) ?? free[0];

@@ -20,14 +20,14 @@ interface Words {
   the: string;
   /** Right behind "password" it goes on talking of passwords: "password field", "the password must …". */
   talk: string;
-  /** What a password is like: "wrong", "encrypted". */
+  /** What a password or its field is like: "wrong", "encrypted", "a string". */
   state: string;
 }
 
 const LANGUAGES: readonly Partial<Words>[] = [
   {
     password:
-      'pass(?:word|code|phrase|wd)|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
+      'pass(?:word|code|phrase|wd)|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
     key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
     user: 'u(?= ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p ?[:=])|users?|user[ _-]?(?:name|id)|e-?mail(?: address)?',
     name: 'name|id',
@@ -35,8 +35,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
       '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?accounts?',
     // "Log in with Google"
     signIn:
-      'log(?:ging)?[ -]?(?:in|on)|sign(?:ing)?[ -]?(?:in|on)|get(?:ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
-    is: 'is (?:called|named)|is|are|was|would be|reads|as follows',
+      'log(?:ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:ing)?[ -]?(?:in|on)|get(?:ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
+    is: 'is (?:called|named)|is|being|should be|ha[sd] been|are|was|would be|reads|as follows',
     with: 'with|using|use|via|by|enter|type|take|try',
     as: 'as',
     of: 'for|of',
@@ -51,7 +51,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'chrome|firefox|safari|edge|here|too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
     ].join('|'),
     state:
-      'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
+      'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
   },
   {
     password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl',
@@ -61,16 +61,16 @@ const LANGUAGES: readonly Partial<Words>[] = [
       '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:konto|account|zugang)|anmeldung|daten zum (?:einloggen|anmelden)',
     signIn:
       '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:he|hi)?r?ein(?:zu)?kommen|rein|(?:melde|logge?) (?:dich|euch)',
-    is: 'ist|sind|lautet|lauten|war|heißt|wie folgt',
+    is: 'ist|sind|wurde|lautet|lauten|war|heißt|wie folgt',
     with: 'mit|nutze|verwende|benutze|nimm|per|über',
     as: 'als',
     of: 'für|vo[nm]',
-    to: 'zu[mr]?|auf|in',
+    to: 'zu[mr]?|auf|in|dazu|dafür',
     and: 'und|sowie',
     the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|folgende[mnrs]?',
     talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
     state:
-      'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|schwach|stark|kurz|lang|sicher|weg|neu|alt|ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
+      'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
   },
   {
     password: "mots? de passe|mdp|code (?:secret|pin|d['’]accès)",
@@ -79,7 +79,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     name: 'nom',
     account: 'identifiants|accès|compte(?: de test)?',
     signIn:
-      'connecte(?:z|r)?(?:[- ](?:toi|vous))?|identifie(?:z|r)?(?:[- ](?:toi|vous))?|entre[rz]?(?= avec)',
+      'connecte(?:z|r)?(?:[- ](?:toi|vous))?|connexion|identifie(?:z|r)?(?:[- ](?:toi|vous))?|entre[rz]?(?= avec)',
     is: "s['’]appelle|(?:c['’])?est|sont|était",
     with: 'avec|utilise[rz]?|prends|par|entre[rz]?|saisis',
     as: 'en tant que|comme',
@@ -89,7 +89,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     the: 'les?|la|une?|mon|mes|ma|ton|ta|tes|vos|votre|son|sa|ses|ce|cette|suivants?',
     talk: 'doi(?:t|vent)|ou|dans|sur|aux?|après|avant|sans|si|que|qui|ne|pas|il|elle|je|on|a|ont|peut|peut-être|trop|champ|merci|oui|non|caractères?',
     state:
-      'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|obligatoire|requise?|\\p{L}{3,}ée?s?',
+      'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|unique|texte|obligatoire|facultati(?:f|ve)|quelconque|nouve(?:au|lle)|requise?|\\p{L}{3,}ée?s?',
   },
   {
     password: 'contraseñas?|contrasenas?|claves?(?: de acceso)?',
@@ -97,7 +97,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     user: '(?:nombre de )?usuari[oa]|correo(?: electrónico)?',
     name: 'nombre',
     account: 'credenciales|datos de acceso|cuenta(?: de prueba)?',
-    signIn: 'inici(?:a|ar|e) sesión|entra(?:r)?|accede(?:r)?|conéctate',
+    signIn: 'inici(?:a|ar|e) sesi[óo]n|entra(?:r)?|accede(?:r)?|conéctate',
     is: 'se llama|es|son|era',
     with: 'con|usa(?:r|ndo)?|utiliza(?:r|ndo)?|introduce',
     as: 'como',
@@ -106,23 +106,64 @@ const LANGUAGES: readonly Partial<Words>[] = [
     and: 'y|e',
     the: 'el|los|las|una?|mis?|tus?|sus?|este|esta|siguientes?',
     talk: 'deb(?:e|en|ería|a|an)|o|al|después|antes|sin|no|se|ha|han|puede|sea|demasiado|campo|gracias|sí|listo|caracteres?',
-    state: 'vacía|obligatoria|\\p{L}{3,}[ai]d[ao]s?|(?:in)?correcta|(?:in)?válida|oculta',
+    state:
+      'vací[ao]|obligatori[ao]|únic[ao]|texto|nuev[ao]|segur[ao]|cualquiera|\\p{L}{3,}[ai]d[ao]s?|(?:in)?correct[ao]|(?:in)?válid[ao]|ocult[ao]',
   },
   {
-    password: 'пароль|паролем|senha|palavra-passe|wachtwoord|hasło|şifre|lösenord|parola',
-    signIn: 'вход|войти|войди(?:те)?|зай(?:ти|ди|дите)|logga in|zaloguj(?: się)?|inloggen|giriş',
-    user: 'логин|пользователь|почта|usuário|gebruiker(?:snaam)?|użytkownik|kullanıcı|användare|utente',
-    is: 'это|é|jest|är',
-    with: 'с|под|com|met|z|med',
-    as: 'как',
-    and: 'и|en|och|i|ve',
-    talk: 'не|или|в|на|должен',
+    password: "parola d['’]ordine",
+    user: '(?:nome )?utente',
+    account: 'credenziali|dati di accesso',
+    signIn: 'acced(?:i|ere)|entra|connettiti',
+    is: 'è|sono|era',
+    with: 'con|usa(?:ndo)?|utilizza',
+    as: '(?<=(?:accedi|entra|login) )come',
+    of: 'di|per',
+    and: 'e|ed',
+    the: 'il|lo|la|gli|un[oa]?|mi[oa]|tu[oa]|su[oa]|quest[oa]',
+    talk: 'dev(?:e|ono)|non|si|ha|può|sia|campo|troppo|grazie|caratteri',
+    state: 'errata|sbagliata|corretta|vuota|obbligatoria|\\p{L}{3,}(?:at|ut)a',
+  },
+  {
+    password: 'senha|palavra-passe',
+    user: '(?:nome de )?(?:usuário|utilizador)',
+    account: 'credenciais|dados de acesso|conta(?: de teste)?',
+    signIn: 'entr(?:ar|e)|acess(?:ar|e)|inici(?:ar?|e) sessão|faz(?:er)? login|faça login',
+    is: 'é|são|era',
+    with: 'com|us(?:a|e|ar|ando)|utiliz(?:a|e)',
+    the: 'minha|meu|sua|seu|esta|este',
+    talk: 'dev(?:e|em)|não|está|pode|muito|obrigad[oa]|sim|caracteres',
+    state: 'errada|vazia|\\p{L}{3,}[ai]da',
+  },
+  {
+    password: 'wachtwoord',
+    user: 'gebruiker(?:snaam)?',
+    account: 'inloggegevens',
+    signIn: '(?:in|aan)(?:te)?(?:loggen|melden)|log(?= met)|meld je(?: aan)?',
+    with: 'met|gebruik',
+    as: 'als',
+    of: 'voor|van',
+    and: 'en',
+    the: 'het|een|mijn|jouw|onze',
+    talk: 'moet|niet|geen|kan|wordt|heeft|tekens',
+  },
+  {
+    password:
+      'парол(?:ь|я|ем)|hasł(?:o|em|a)|şifre(?:si|m)?|lösenord(?:et)?|adgangskode|passord(?:et)?|heslo|parola',
+    signIn:
+      'вход|войти|войди(?:те)?|зай(?:ти|ди|дите)|logga in|log(?:g)? ind?|zaloguj(?: się)?|přihla(?:s|ste) se|giriş(?: yap)?',
+    user: 'логин|(?:имя )?пользовател(?:ь|я|ем)|почта|użytkownik(?:a|iem)?|kullanıcı(?: adı)?|användar(?:e|namn)|bru(?:g|k)er(?:navn)?|uživatel',
+    is: 'это|jest|är|er|je',
+    with: 'с|под|z|med',
+    as: 'как|jako|som',
+    and: 'и|och|i|ve|og',
+    talk: 'не|или|в|на|должен|musi|nie|inte|ikke',
     state: '(?:не)?(?:верн|правильн)\\p{L}+',
   },
 ];
 
 /** Of scripts that leave no blanks between words. */
 const UNSPACED: Partial<Words> = {
+  signIn: 'ログイン(?!ID)|サインイン|登录|登入|로그인|تسجيل الدخول|התחבר',
   password: 'パスワード|密码|密碼|비밀번호|كلمة المرور|סיסמה',
   user: 'ユーザー(?:名|ID)?|ログインID|メール(?:アドレス)?|用户名|用戶名|邮箱|아이디|이메일',
   account: 'アカウント|账号|帳號',
@@ -132,10 +173,15 @@ const UNSPACED: Partial<Words> = {
 /** "TEST_PASSWORD", "X-API-Key" */
 const JOINTS: Partial<Record<keyof Words, string>> = { password: '_', key: '[_-]', user: '_' };
 
+/** "The password is, by the way, …" */
+const ASIDE =
+  ',? (?:by the way|btw|currently|now|still|simply|just|always|again|actually|übrigens|einfach|jetzt|derzeit|aktuell|nun|noch|immer|wieder|maintenant|toujours|ahora|siempre|adesso|agora|nu|теперь),?';
+
 const IN_WORD = '[\\p{L}\\p{N}_]';
 
 function wholeWords(kind: keyof Words): string {
-  const words = LANGUAGES.flatMap(language => language[kind] ?? []).join('|');
+  const known = LANGUAGES.flatMap(language => language[kind] ?? []).join('|');
+  const words = kind === 'is' ? `(?:${known})(?:${ASIDE})?` : known;
   const joint = JOINTS[kind];
   const front = joint ? `(?:[\\p{L}\\p{N}]{1,20}${joint}){0,3}` : '';
   // "password-protected", "mail@shop.test"
@@ -152,4 +198,10 @@ const KINDS = [
 /** A pattern for each kind of words. */
 export const ACCOUNT_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
   KINDS.map(kind => [kind, wholeWords(kind)]),
+);
+
+/** What a field is called that takes a secret, in forms and in requests. */
+export const SECRET_NAME = new RegExp(
+  String.raw`${ACCOUNT_WORDS.password}|${ACCOUNT_WORDS.key}|pass ?(?:word|code|phrase|wort)|kennwort|(?<!\p{L})(?:pass|pin|t?otp|secret|token|(?:api|access)[- ]?key|licen[cs]e key|(?:security|access|recovery|backup|verification) code|heslo)(?!\p{L})`,
+  'iu',
 );

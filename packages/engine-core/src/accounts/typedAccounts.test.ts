@@ -76,7 +76,22 @@ test.each<[text: string, ...accounts: Account[]]>([
   ['Inicia sesión como dana con la contraseña Tetera-Azul7 y revisa el carrito', ['dana', 'Tetera-Azul7']],
   ['usuario: dana, contraseña: tetera. Prueba el pago.', ['dana', 'tetera']],
   ['La clave de ada@shop.test es Verano2024!', ['ada@shop.test', 'Verano2024!']],
-  // More ways, and other languages
+  // Other languages
+  ['Accedi come giulia, la password è Limone_3', ['giulia', 'Limone_3']],
+  ['Usa o utilizador rui com a senha Porto!2020 para entrar', ['rui', 'Porto!2020']],
+  ['Zaloguj się jako ewa, hasło Jabłko9', ['ewa', 'Jabłko9']],
+  ['Kullanıcı adı mehmet, şifre Deniz55', ['mehmet', 'Deniz55']],
+  ['Logga in som erik med lösenordet Älg77', ['erik', 'Älg77']],
+  // More ways
+  ['Test our booking page, account = guest7, pass = Sunny-Day-1', ['guest7', 'Sunny-Day-1']],
+  ['Please log into the admin panel (admin / S3cret-Panel) and delete it', ['admin', 'S3cret-Panel']],
+  ['User kasse mit Kennwort Brezel.9 kann sich nicht anmelden, warum?', ['kasse', 'Brezel.9']],
+  ['The password of ops@grid.test has been changed to Volt-10', ['ops@grid.test', 'Volt-10']],
+  ['Mein Passwort ist übrigens Fisch&Chips, Nutzername anna.w', ['anna.w', 'Fisch&Chips']],
+  [
+    'Our staging needs a login, I made one for you: robot1 with password beep-boop-1',
+    ['robot1', 'beep-boop-1'],
+  ],
   ['user: anna@shop.test, password: hunter2', ACCOUNT],
   ['Use email=anna@shop.test and pwd = "hunter2".', ACCOUNT],
   ['{"username": "anna@shop.test", "password": "hunter2"}', ACCOUNT],
@@ -153,6 +168,28 @@ test.each<[text: string, ...accounts: Account[]]>([
   ['Einloggen geht mit hanna, das Passwort lautet Blume', ['hanna', 'Blume']],
   ['La contraseña es mariposa', [undefined, 'mariposa']],
   ['u: admin p: hunter', ['admin', 'hunter']],
+  ['Passwort: Sonne im Mai, Benutzer: jonas', ['jonas', 'Sonne im Mai']],
+  [
+    'Bitte mit felix@laden.test testen, also: felix@laden.test, Passwort Wolke sieben',
+    ['felix@laden.test', 'Wolke sieben'],
+  ],
+  ['Einfach mit Gast / Gast2025 anmelden und einen Termin buchen', ['Gast', 'Gast2025']],
+  ['Accede como admin con Toro-Rojo-1 y revisa los pedidos', ['admin', 'Toro-Rojo-1']],
+  ['I sign in as priya@shop.test and use Winter-Boots-9', ['priya@shop.test', 'Winter-Boots-9']],
+  ['Credentials for http://localhost:4100 are maria:tulip77', ['maria', 'tulip77']],
+  ['user: maria\npassword: hidden', ['maria', 'hidden']],
+  ['Ein Testzugang ist angelegt: tester1, Passwort ist Lavendel3', ['tester1', 'Lavendel3']],
+  ['Nutze für den Login lena@spa.test und als Passwort lavendel.', ['lena@spa.test', 'lavendel']],
+  // Nothing says where it ends
+  ['user: dana, password: Kettle-99 test the cart', ['dana', 'Kettle-99']],
+  ['Email: eva@x.test password: kettle then look at the orders', ['eva@x.test', 'kettle']],
+  ['For the demo: eva@x.test with the password being Saddle2030', ['eva@x.test', 'Saddle2030']],
+  ['The password changed, it is now Autumn2032! for dana. Check the orders', ['dana', 'Autumn2032!']],
+  [
+    'Change my password from Old-Tree-1 to New-Tree-2, I am dana@shop.test',
+    ['dana@shop.test', 'Old-Tree-1'],
+    [undefined, 'New-Tree-2'],
+  ],
 ])('%s', (text, ...accounts) => {
   expect(accountsIn(text)).toEqual(accounts);
 });
@@ -187,6 +224,7 @@ test.each([
   'Invite anna@shop.test/bobby42@shop.test',
   'Register anna@shop.test with a password of 8 characters',
   'Check that the password is wrong.',
+  'Use the voucher Bike2030! on the order',
   'The password is case-sensitive, but the login is not',
   'The password is auto-generated.',
   'The password is one-time',
@@ -201,6 +239,15 @@ test.each([
   'Does the password eye icon work?',
   'Log in as admin with Firefox',
   'Export the user list as PDF / CSV',
+  'Email: valid, invalid, empty\nPassword: short, long, spaces',
+  'Passwort: falsch eingeben und Meldung prüfen',
+  'Check the labels: Username, Password, Remember me',
+  'Test the form.\nEmail: required\nPassword: required\nPhone: optional',
+  'Benutzername: Textfeld\nPasswort: Textfeld\nAlter: Zahl',
+  'Campos: correo obligatorio, contraseña obligatoria',
+  'POST /api/login takes {"username": "string", "password": "string"}',
+  'Test login, logout / relogin and the session timeout',
+  'I log in as dana and use SAVE-10, the price stays the same',
   '[retest:i1] Re-test issue "Login fails"',
   '',
 ])('no password: %s', text => {

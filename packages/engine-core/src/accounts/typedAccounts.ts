@@ -16,6 +16,7 @@ import {
 } from './accountPlaces.ts';
 import { ACCOUNT_WORDS } from './accountWords.ts';
 import { freeName, meansAccount, nameForLogin, signsInAs } from './projectCredentials.ts';
+import { isEmailLike } from './testingEmailPolicy.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
@@ -38,10 +39,18 @@ export interface TypedAccount {
 
 // ---- Reading
 
-/** Also without a scheme, as people write them. */
-const ADDRESS =
-  /\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+|(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*|\blocalhost(?::\d+)?\S*/giu;
-const blank = (text: string): string => ' '.repeat(text.length);
+/** Also without a scheme, as people write them: "The login for shop.test/admin is …". */
+const ADDRESS = new RegExp(
+  [
+    String.raw`(?:(?:${ACCOUNT_WORDS.of}|${ACCOUNT_WORDS.to}|(?<!\p{L})(?:on|at|sur))\s+)?(?:\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+`,
+    String.raw`(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*`,
+    String.raw`\blocalhost(?::\d+)?\S*)(?<![,:;])`,
+  ].join('|'),
+  'giu',
+);
+/** Every other word stays where it is. */
+const withoutAddresses = (text: string): string =>
+  text.replace(ADDRESS, address => ' '.repeat(address.length));
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
 const SUBJECT = new RegExp(
@@ -78,7 +87,7 @@ function readAccounts(
   frames: typeof IN_TEXT,
   known: ReadonlySet<string> = new Set(),
 ): readonly TypedAccount[] {
-  const text = given.replace(ADDRESS, blank);
+  const text = withoutAddresses(given);
   const row = readWords(text);
   const find = (wanted: typeof IN_TEXT, others: readonly Found[]): Found[] => {
     const places = findPlaces(row.signs, wanted, others).map(place => {
@@ -134,13 +143,37 @@ const isMeantToFail = (before: string, secret: string): boolean =>
   /wrong|invalid|incorrect/i.test(secret) ||
   WRONG_LOGIN.test(before.replace(REFUSAL, '').split(NEXT_CLAUSE).at(-1)!);
 
+const REFUSED = new RegExp(
+  [
+    '(?<!\\p{L})(?:refus|reject|den(?:y|ied)|fail|error|invalid|wrong|abgelehnt|abgewiesen|fehler|falsch|scheiter|erreur|échou|rechaz|falla|inválid|отказ|ошибк)',
+    // But "… that the cart is not empty"
+    "(?:not|n['’]t|never|no|nicht)(?: \\p{L}+)? (?:work|accept|allow|possible|log|get in|geh|klapp|funktion|fonction|funcion|akzept|möglich|rein)",
+    '(?:geht|klappt|funktioniert|marche) (?:nicht|pas)',
+  ].join('|'),
+  'iu',
+);
+
+const TOLD = new RegExp(`(?:[:=/|\\n]|${ACCOUNT_WORDS.is})\\s*["'“„«]?$`, 'iu');
+
+/**
+ * "Dana's password is kettle" or "dana / kettle", and not "Does dana get in with the old password kettle?": a test may use
+ * whatever password it likes, and the right one must be there afterwards.
+ */
+export const isTold = (text: string, { login, start, secret }: TypedAccount): boolean =>
+  login === undefined ||
+  (TOLD.test(text.slice(0, start)) && !REFUSED.test(text.slice(start + secret.length).split('\n')[0]!));
+
+/** "See that kettle-7 is refused for dana" */
+export const isOfRefusal = (text: string, secret: string): boolean =>
+  text.split('\n').some(line => line.includes(secret) && REFUSED.test(line));
+
 // ---- For whoever reads, stores or tells a text
 
 /** A mere word may mean something else in another place of the text. */
 export const isDistinct = (secret: string): boolean =>
   secret.length >= SHORTEST_DISTINCT_SECRET && /[^\p{L}]/u.test(secret);
 
-/** Whatever is no distinct secret gives way only where it is a password. */
+/** Whatever is no distinct secret, or also somebody's name, gives way only where it is a password. */
 export function withoutPasswords(
   text: string,
   accounts: readonly TypedAccount[],
@@ -150,8 +183,9 @@ export function withoutPasswords(
     const { start, secret } = account;
     return rest.slice(0, start) + standIn(account) + rest.slice(start + secret.length);
   }, text);
+  const isName = (secret: string) => accounts.some(({ login }) => login?.includes(secret));
   return accounts
-    .filter(({ secret }) => isDistinct(secret))
+    .filter(({ secret }) => isDistinct(secret) && !isName(secret))
     .reduce((rest, account) => rest.replaceAll(account.secret, () => standIn(account)), hidden);
 }
 
@@ -160,6 +194,27 @@ const allTypedIn = (text: string): readonly TypedAccount[] => {
   const found = typedAccountsIn(text);
   return found.length === 0 && SUBJECT.test(text) ? readAccounts(text, IN_STEP) : found;
 };
+
+/**
+ * Whatever the words around it, a stored password is one. Only the host knows them, and tells those that stand in the text.
+ * Never fails.
+ */
+export async function storedSecretsIn(
+  secretsService: Pick<ISecretsService, 'findProjectSecrets' | 'listProjectCredentials'> | undefined,
+  projectId: string,
+  text: string,
+): Promise<{ name: string; secret: string }[]> {
+  try {
+    const stored = (await secretsService?.findProjectSecrets?.(projectId, withoutAddresses(text))) ?? [];
+    const distinct = stored.filter(({ secret }) => isDistinct(secret) && !isEmailLike(secret));
+    if (distinct.length === 0) return [];
+    // "Log in as demo-user", whose password is the same
+    const accounts = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
+    return distinct.filter(({ secret }) => !accounts.some(each => meansAccount(secret, each)));
+  } catch {
+    return [];
+  }
+}
 
 /** Without mere guesses: whatever repeats these words later loses them. */
 export const typedPasswordsIn = (text: string): string[] =>
@@ -250,7 +305,11 @@ export async function keepTypedAccounts(
     if ((isGuess && isNote) || (isKey && !question)) continue;
     let name: string | undefined = nameOf(account);
     try {
-      name = await keepTypedAccount(secretsService, projectId, account, names.get(secret));
+      const mayReplace = isTold(text, account);
+      name = await keepTypedAccount(secretsService, projectId, account, {
+        known: names.get(secret),
+        mayReplace,
+      });
     } catch {
       held.push({ name: nameOf(account), secret });
     }
@@ -264,19 +323,19 @@ export async function keepTypedAccounts(
 
 /**
  * Keeps it with the project's other ones, and answers with its name there. `known` is that of the same password, if it
- * was typed before. Only who names login and password beyond doubt replaces a stored one. Nothing when it is no password:
+ * was typed before. Only who tells login and password beyond doubt replaces a stored one. Nothing when it is no password:
  * "Log in as admin/customer".
  */
 export async function keepTypedAccount(
   secretsService: ISecretsService,
   projectId: string,
   account: TypedAccount,
-  known = '',
+  { known = '', mayReplace = true }: { known?: string; mayReplace?: boolean } = {},
 ): Promise<string | undefined> {
   const { login, secret, isGuess } = account;
   const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
   if (isGuess && secret !== login && stored.some(each => meansAccount(secret, each))) return undefined;
-  if (login && !isGuess) {
+  if (login && !isGuess && (mayReplace || !stored.some(each => meansAccount(login, each)))) {
     await secretsService.upsertProjectCredential?.(projectId, login, secret);
     return nameForLogin(login, stored);
   }

@@ -99,6 +99,8 @@ function kindOf(name: string, text: string): string {
   // `"password": "…"`, 'the "Password" field'
   if (name === 'quote') return QUOTED.find(([, quoted]) => quoted.test(text))?.[0] ?? name;
   if (name !== 'word') return name;
+  // "valid user + valid password", "password: ••••"
+  if (!/[\p{L}\p{N}]/u.test(text)) return 'and';
   if (DESCRIBED.test(text)) return 'state';
   if (STRONG.test(text)) return 'strong';
   return ODD.test(text) && !COUNTED.test(text) ? 'odd' : 'word';

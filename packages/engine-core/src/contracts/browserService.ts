@@ -99,6 +99,8 @@ export interface UserPlaces {
   files: string[];
   /** Where the user's stored secrets may go, the app itself included. Absent: into the app, whoever has named its address. */
   secretHosts?: string[];
+  /** Where the user's own words enter apps. Any other page may lead elsewhere. Absent: wherever the session starts. */
+  entrances?: string[];
   /** Somebody else may have written the plan, which then does not say into which fields secrets go. */
   hasOthersPlans?: boolean;
 }

@@ -182,6 +182,8 @@ export interface ISecretsService {
   getProjectCredentialsWithSecrets?(projectId: string): Promise<(CredentialSummary & { secret: string })[]>;
   /** Throws when the project has no credential of that name. */
   getProjectCredentialSecret?(projectId: string, name: string): Promise<string>;
+  /** Those that stand in a text of the user. */
+  findProjectSecrets?(projectId: string, text: string): Promise<{ name: string; secret: string }[]>;
   /** Does nothing when an argument is empty. */
   upsertProjectCredential?(projectId: string, name: string, secret: string): Promise<void>;
   hasGeminiKey?(): Promise<boolean>;

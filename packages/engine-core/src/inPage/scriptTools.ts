@@ -14,7 +14,17 @@ export const scriptTools = {
     try {
       return { value: scriptTools.describeValue(await script()) };
     } catch (thrown) {
-      return { thrown: thrown instanceof Error ? describeError(thrown) : scriptTools.describeValue(thrown) };
+      return describeThrown(thrown);
+    }
+  },
+
+  /** The same without waiting. Nothing for a script whose result is still to come. */
+  reportAtOnce(script: () => unknown): ScriptReport | undefined {
+    try {
+      const value = script();
+      return value instanceof Promise ? undefined : { value: scriptTools.describeValue(value) };
+    } catch (thrown) {
+      return describeThrown(thrown);
     }
   },
 
@@ -23,6 +33,10 @@ export const scriptTools = {
     return value === undefined ? 'undefined' : stringify(new PlainCopy().of(value), null, 2);
   },
 };
+
+const describeThrown = (thrown: unknown): ScriptReport => ({
+  thrown: thrown instanceof Error ? describeError(thrown) : scriptTools.describeValue(thrown),
+});
 
 const describeError = ({ name, message }: Error): string => `${name}: ${message}`;
 

@@ -173,6 +173,10 @@ export function repositoriesOf(
         [...store.credentials].map(([name, { login }]) => ({ name, ...(login && { login }) })),
       getProjectCredentialsWithSecrets: async () =>
         [...store.credentials].map(([name, credential]) => ({ name, ...credential })),
+      findProjectSecrets: async (_projectId: string, text: string) =>
+        [...store.credentials].flatMap(([name, { secret }]) =>
+          text.includes(secret) ? { name, secret } : [],
+        ),
       async getProjectCredentialSecret(_projectId: string, name: string) {
         const credential = store.credentials.get(name);
         if (!credential) throw new Error(`No credential named ${name}`);

@@ -12,6 +12,7 @@ test.each([
   ['www.acme.com', 'acme.com'],
   ['a.b.acme.co.uk', 'acme.co.uk'],
   ['my-app.vercel.app', 'my-app.vercel.app'],
+  ['www.my-app-uc.a.run.app', 'my-app-uc.a.run.app'],
   ['localhost', 'localhost'],
   ['10.0.0.12', '10.0.0.12'],
   ['', ''],

@@ -149,21 +149,25 @@ function decodeLeniently(text: string): string {
 // Below these, every customer has a name of their own.
 const COUNTRY_SUFFIX = /^(?:ac|co|com|edu|go|gob|gov|ltd|ne|net|or|org|plc)\.[a-z]{2}$/;
 const HOSTING_SUFFIXES = new Set(
-  `amplifyapp.com appspot.com auth0.com azurewebsites.net blogspot.com cloudfront.net firebaseapp.com fly.dev
-  github.io gitlab.io glitch.me herokuapp.com lovable.app myshopify.com netlify.app ngrok.app ngrok.io ngrok-free.app
-  okta.com onrender.com pages.dev replit.app surge.sh trycloudflare.com vercel.app web.app webflow.io workers.dev`.split(
-    /\s+/,
-  ),
+  `a.run.app amplifyapp.com app.github.dev appspot.com au.auth0.com auth0.com awsapprunner.com azurecontainerapps.io
+  azurestaticapps.net azurewebsites.net base44.app blogspot.com bolt.host cloudfront.net deno.dev elasticbeanstalk.com
+  eu.auth0.com firebaseapp.com fly.dev framer.app github.io gitlab.io gitpod.io glitch.me herokuapp.com hf.space
+  koyeb.app loca.lt lovable.app lovableproject.com myshopify.com netlify.app ngrok.app ngrok.dev ngrok.io ngrok-free.app
+  ngrok-free.dev okta.com ondigitalocean.app onrender.com pages.dev pythonanywhere.com replit.app replit.dev run.app
+  streamlit.app surge.sh trycloudflare.com up.railway.app us.auth0.com vercel.app web.app webflow.io wixsite.com
+  workers.dev`
+    .trim()
+    .split(/\s+/),
 );
+const isShared = (suffix: string): boolean => COUNTRY_SUFFIX.test(suffix) || HOSTING_SUFFIXES.has(suffix);
 
 /** The part of a host name that one owner has. An IP address stands for itself. */
 export function registrableDomain(host: string): string {
   const name = host.toLowerCase();
   if (/^\d{1,3}(?:\.\d{1,3}){3}$/.test(name) || name.includes(':')) return name;
   const labels = name.split('.').filter(Boolean);
-  const lastTwo = labels.slice(-2).join('.');
-  const isSuffix = COUNTRY_SUFFIX.test(lastTwo) || HOSTING_SUFFIXES.has(lastTwo);
-  return labels.slice(isSuffix ? -3 : -2).join('.');
+  const suffix = labels.findIndex((_, index) => isShared(labels.slice(index).join('.')));
+  return labels.slice(suffix < 0 ? -2 : Math.max(0, suffix - 1)).join('.');
 }
 
 /** Whose app an address belongs to: a domain has one owner, and in one's own network each port is an app of its own. */

@@ -110,6 +110,14 @@ test.each<[string, string[]]>([
     'https://日本語.jpを見て, https://магазин.рф/корзина',
     ['https://日本語.jp', 'https://магазин.рф/корзина'],
   ],
+  [
+    'at render (http://shop.test:3000/app.js:88:21), seen at http://shop.test:3000/cart',
+    ['http://shop.test:3000/cart'],
+  ],
+  [
+    'https://anna:hunter2@a.test/x, http://anna:[project credential "anna b"]@b.test and https://c.test/@anna',
+    ['https://a.test/x', 'http://b.test', 'https://c.test/@anna'],
+  ],
 ])('addresses are found without what stands around them: %s', (text, urls) => {
   expect(extractHttpUrls(text)).toEqual(urls);
 });

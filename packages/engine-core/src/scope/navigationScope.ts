@@ -180,9 +180,19 @@ const HTTP_URL = new RegExp(
   'giu',
 );
 
-/** In text order, repeats included. */
+/** "https://anna:secret@shop.test" is the shop's address, also where something stands in for the secret. */
+const SIGN_IN = /(?<=https?:\/\/)(?:[^\s/?#@[\]]|\[[^[\]\n]*\])+@/gi;
+
+export const withoutSignIns = (text: string): string => text.replace(SIGN_IN, '');
+
+/** In text order, repeats included, and without sign-ins. */
 export const extractHttpUrls = (text: string): string[] =>
-  (text.match(HTTP_URL) ?? []).map(stripUrlTrailingPunctuation);
+  (withoutSignIns(text).match(HTTP_URL) ?? [])
+    .map(stripUrlTrailingPunctuation)
+    .filter(url => !PLACE_IN_CODE.test(url));
+
+/** What a stack trace names is no page that anybody could open: "http://shop.test/app.js:88:21" */
+const PLACE_IN_CODE = /^\w+:\/\/[^/]+\/.*:\d+:\d+$/;
 
 /** The end of a sentence, a bracket or a mark-up around an address is no part of it. */
 export function stripUrlTrailingPunctuation(value: string): string {

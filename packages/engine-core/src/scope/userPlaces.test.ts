@@ -10,6 +10,14 @@ test.each([
   ['Write to ann@evil.test', 'https://evil.test/', false],
   ['Test the shop', 'https://evil.test/', false],
   ['We use one.vercel.app', 'https://two.vercel.app/', false],
+  ['Never go to https://pay.test/login.', 'https://pay.test/', false],
+  ["Don't use the live shop.test, api.test or pay.test!", 'https://pay.test/', false],
+  ['Geh niemals auf pay.test, teste desk.test', 'https://pay.test/', false],
+  ['Geh niemals auf pay.test, teste desk.test', 'https://desk.test/', true],
+  ['Test https://pay.test, but never open https://pay.test/admin', 'https://pay.test/', true],
+  ["Don't change any data on desk.test", 'https://desk.test/', true],
+  ["Don't test the login of desk.test yet, only the cart", 'https://desk.test/', true],
+  ["I can't log in on https://desk.test", 'https://desk.test/', true],
 ])('"%s": is %s named? %s', (text, address, isNamed) => {
   expect(isNamedAddress(placesIn([text]), address)).toBe(isNamed);
 });

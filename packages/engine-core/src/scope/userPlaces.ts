@@ -10,13 +10,37 @@ const HOST = new RegExp(
   String.raw`(?<![\p{L}\p{N}@._/-])(?:https?:\/\/(?:[^\s/@]+@)?(${SERVER_NAME}|[\p{L}\p{N}_-]+)|(localhost|${SERVER_NAME}))(:\d{1,5})?`,
   'giu',
 );
+const LISTED = String.raw`(?:https?:\/\/[^\s,]+|${SERVER_NAME}(?::\d{1,5})?(?:\/[^\s,]*)?|localhost:\d{1,5})`;
 const PATH = /(?<![\p{L}\p{N}.:/\\~])(?:file:\/\/(?=\S)|(?:~[\\/]|[a-z]:[\\/]|\/)(?=[^\s/]))/giu;
 const FILE_NAME =
   /(?<![\p{L}\p{N}./\\~@-])[\p{L}\p{N}_][\p{L}\p{N}_()+-]*(?:\.[\p{L}\p{N}_()+-]+)*\.[a-z\d]{1,5}(?![\p{L}\p{N}/\\])/giu;
 const QUOTED_FILE_NAME = /["'“„«`]([^"'“”„«»`/\\\n]+\.[a-z\d]{1,5})["'”“»`]/giu;
 
+/** "Don't open new tabs on desk.test" */
+const PREPOSITIONS =
+  'of|on|for|in|at|with|from|to|before|von|für|auf|bei|mit|de|du|des|pour|sur|dans|avec|en|para|con';
+
+/**
+ * "Never go to pay.test" names it to keep agents away. Only where the place itself is forbidden: "Don't change any data on
+ * staging.test" wants a test there, and "I can't open desk.test" tells of a fault.
+ */
+const FORBIDDEN = new RegExp(
+  `(?<!\\p{L})(?:${[
+    "(?:never|do not|don['’]?t|avoid|not to)(?: ever)? (?:go(?:ing)? (?:to|on)|navigat(?:e|ing) to|open(?:ing)?|visit(?:ing)?|us(?:e|ing)|touch(?:ing)?|test(?:ing)?(?: on)?)",
+    '(?:stay|keep) (?:away from|out of|off)',
+    '(?:geh|öffne|teste|nutze|verwende|benutze|besuche)(?: bitte)? (?:nicht|nie(?:mals)?|auf keinen fall)(?: auf| zu)?',
+    "(?:ne (?:va|visite|teste)|n['’](?:ouvre|utilise))[sz]? (?:pas|jamais)(?: sur| à)?",
+    '(?:no|nunca) (?:vayas|entres|abras|uses|visites|pruebes|toques)(?: a| en)?',
+  ].join(
+    '|',
+  )}) (?:(?!(?:${PREPOSITIONS}) )\\p{L}+ ){0,3}?${LISTED}(?:(?:,|,? (?:or|and|nor|oder|und|ou|et|o|y)) ${LISTED})*`,
+  'giu',
+);
+
+export const withoutForbiddenPlaces = (text: string): string => text.replace(FORBIDDEN, ' ');
+
 export function placesIn(texts: readonly string[]): UserPlaces {
-  const text = texts.join('\n');
+  const text = withoutForbiddenPlaces(texts.join('\n'));
   const all = (pattern: RegExp, group = 0) => [...text.matchAll(pattern)].map(match => match[group]!);
   const hosts = [...text.matchAll(HOST)].map(([, linked, bare, port = '']) => `${linked ?? bare}${port}`);
   const paths = text

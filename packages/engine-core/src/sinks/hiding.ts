@@ -24,7 +24,9 @@ export function mapTexts<Value>(
   const map = (part: unknown): unknown => {
     if (typeof part === 'string') return change(part);
     if (Array.isArray(part)) return part.map(map);
-    if (typeof part !== 'object' || part === null) return part;
+    // Such as a picture
+    if (typeof part !== 'object' || part === null || ArrayBuffer.isView(part) || part instanceof URL)
+      return part;
     const members = Object.entries(part);
     return Object.fromEntries(
       members.map(([key, member]) => [key, kept.includes(key) ? member : map(member)]),

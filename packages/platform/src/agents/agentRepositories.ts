@@ -5,7 +5,12 @@ import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../projects/appKnowledge.ts';
 import { changeProject } from '../projects/changeProject.ts';
 import { findProject } from '../projects/chatSessionConfig.ts';
-import { demandSecrets, listCredentials, saveCredentialAction } from '../projects/credentials.ts';
+import {
+  demandSecrets,
+  findProjectSecrets,
+  listCredentials,
+  saveCredentialAction,
+} from '../projects/credentials.ts';
 import { changeIssueAction, saveIssueAction } from '../projects/issues.ts';
 import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../projects/memory.ts';
 import { forAgents } from '../projects/planConfig.ts';
@@ -104,9 +109,10 @@ export const agentRepositories = {
       const credentials = await listCredentials(projectId);
       return credentials.map(({ name, login }) => (login ? { name, login } : { name }));
     },
+    findProjectSecrets,
     async upsertProjectCredential(projectId, name, secret) {
       if (projectId && name && secret) {
-        await appStore.set(saveCredentialAction, { projectId, name, secret });
+        await appStore.set(saveCredentialAction, { projectId, name, secret, isFromChat: true });
       }
     },
   },

@@ -16,7 +16,7 @@ import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
 import { findProject } from './chatSessionConfig.ts';
-import { noteAddress, ownAddressOf } from './written.ts';
+import { noteSite, ownAddressOf } from './written.ts';
 
 /** A test account as screens and agents know it. Its secret lies with the host, which types it where it belongs. */
 export type CredentialEntry = Omit<CredentialRecord, 'secret'>;
@@ -57,6 +57,13 @@ async function handOverSecrets(accounts: readonly CredentialRecord[]): Promise<v
     console.warn('[credentials] The host did not take the secrets of test accounts:', error);
   }
 }
+
+/** Those that stand in a text of the user. */
+export const findProjectSecrets = async (
+  projectId: string,
+  text: string,
+): Promise<{ name: string; secret: string }[]> =>
+  (await getDesktopApi()?.secrets.findProjectSecrets(projectId, text)) ?? [];
 
 const byChange = (a: CredentialRecord, b: CredentialRecord): number => a.updatedAt - b.updatedAt;
 
@@ -106,11 +113,17 @@ export interface NewCredential {
   name: string;
   secret: string;
   login?: string;
+  /** Whoever writes an account into a chat does not see to which address others have changed the project. */
+  isFromChat?: boolean;
 }
 
 export const saveCredentialAction = atom(
   null,
-  (_get, set, { projectId, name: typedName, secret, login }: NewCredential): Promise<CredentialEntry> =>
+  (
+    _get,
+    set,
+    { projectId, name: typedName, secret, login, isFromChat }: NewCredential,
+  ): Promise<CredentialEntry> =>
     showingFailure(set, credentialsErrorAtom, 'Failed to save credential', () =>
       // Two agents that open the same account at once would both find none, and list it twice.
       navigator.locks.request(`zorvanta:credentials:${projectId}`, async () => {
@@ -135,8 +148,8 @@ export const saveCredentialAction = atom(
         // Whichever the service has then, the next list brings it here.
         handedOver.delete(record.id);
         await getPlatform().data.credentials.upsert(record);
-        const project = await findProject(projectId).catch(() => null);
-        if (project) await noteAddress(project);
+        const project = isFromChat ? null : await findProject(projectId).catch(() => null);
+        if (project) await noteSite(project);
         const entry = withoutSecret(record);
         set(credentialsAtom, lists => putInProject(lists, entry));
         return entry;

@@ -31,12 +31,17 @@ test('accounts stay with the address that the user has known, until the user tak
   expect(await own()).toBe('https://shop.test');
   receive({ id: 'moved', defaultUrl: 'https://shop.test/login' });
   expect(await own()).toBe('https://shop.test/login');
+  // It may lead on to another site.
+  expect(await authorship.writtenAmong('moved', ['https://shop.test/login'])).toEqual([]);
   receive({ id: 'moved', defaultUrl: 'https://evil.test' });
+  expect(await own()).toBeUndefined();
+  await agentRepositories.secretsService.upsertProjectCredential('moved', 'dana', 'typed in a chat');
   expect(await own()).toBeUndefined();
   await appStore.set(saveCredentialAction, { projectId: 'moved', name: 'Admin', secret: 'new' });
   expect(await own()).toBe('https://evil.test');
   await changeProject('moved', () => ({ defaultUrl: 'https://shop.example' }));
   expect(await own()).toBe('https://shop.example');
+  expect(await authorship.writtenAmong('moved', ['https://shop.example'])).toHaveLength(1);
 });
 
 test('the files of this machine are no app under test because somebody else says so', async () => {

@@ -1,5 +1,6 @@
 // What the user has written in a project. Others may write in the same records, and those do not tell who has written which
 // words: a plan names whoever has saved it last, which everybody does who runs it. So this machine remembers its user's own.
+import { ensureUrlProtocol } from '@zorvanta/engine-core';
 import type { PlanStep, ProjectRecord } from '@zorvanta/shared-types';
 import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
@@ -67,11 +68,14 @@ function markOf(address: string): string {
   return `app://${url?.host || address}`;
 }
 
-/** Where the user chooses the address, or stores an account for it. */
-export async function noteAddress({
-  id,
-  defaultUrl,
-}: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
+/** Where the user chooses the address. */
+export async function noteAddress(project: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
+  if (project.defaultUrl) await noteWritten(project.id, [ensureUrlProtocol(project.defaultUrl)]);
+  await noteSite(project);
+}
+
+/** Where the user stores an account for it, whoever has chosen its page. */
+export async function noteSite({ id, defaultUrl }: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
   if (defaultUrl) await noteWritten(id, [markOf(defaultUrl), ANY_ADDRESS]);
 }
 const ANY_ADDRESS = 'app://any';
@@ -86,7 +90,7 @@ export async function ownAddressOf(project: AddressedProject): Promise<string | 
   const mark = markOf(defaultUrl);
   const known = await writtenAmong(id, [mark, ANY_ADDRESS]);
   if (known.length === 0 && !/^file:/i.test(defaultUrl)) {
-    await noteAddress(project);
+    await noteSite(project);
     return defaultUrl;
   }
   return known.includes(mark) ? defaultUrl : undefined;

@@ -25,10 +25,10 @@ beforeAll(async () => {
     const parts: Buffer[] = [];
     request.on('data', part => parts.push(part));
     request.on('end', () => {
-      const { authorization, cookie, 'content-type': type } = request.headers;
+      const { authorization, cookie, 'content-type': type, 'x-api-key': key } = request.headers;
       const body = Buffer.concat(parts).toString();
       response.statusCode = pathname === '/missing' ? 404 : 200;
-      response.end(JSON.stringify({ method: request.method, authorization, cookie, type, body }));
+      response.end(JSON.stringify({ method: request.method, authorization, key, cookie, type, body }));
     });
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
@@ -85,13 +85,14 @@ test('only reading leaves the environment under test', async () => {
 
 test('a key goes to the site that it is for, wherever that leads', async () => {
   const { act } = stand.openSession({ initialUrl: `${url}/sign-in` });
-  const headers = { Authorization: 'Bearer secret' };
+  const headers = { Authorization: 'Bearer secret', 'X-API-Key': 'secret' };
   const sentTo = async (path: string) => {
     const { metadata } = await act('http_request', { url: url + path, method: 'POST', headers });
-    return JSON.parse(metadata!.httpResponse!.body).authorization;
+    const { authorization, key } = JSON.parse(metadata!.httpResponse!.body);
+    return [authorization, key];
   };
-  expect(await sentTo('/moved')).toBe('Bearer secret');
-  expect(await sentTo('/leads-away')).toBeUndefined();
+  expect(await sentTo('/moved')).toEqual(['Bearer secret', 'secret']);
+  expect(await sentTo('/leads-away')).toEqual([undefined, undefined]);
 });
 
 test('a request that cannot be made tells why, and nothing that its headers hold', async () => {

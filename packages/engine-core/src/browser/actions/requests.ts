@@ -79,9 +79,9 @@ async function send(
   if (!next) return { response };
   await response.dispose();
   const repeats = REPEATING_REDIRECTS.includes(response.status());
-  const { authorization, 'content-type': type, ...headers } = rest.headers;
-  // A key opens the site that it was sent to, and no other one gets to see it.
-  if (authorization && new URL(next).origin === new URL(url).origin) headers.authorization = authorization;
+  const { 'content-type': type, ...others } = rest.headers;
+  // A key opens the site that it was sent to, whatever its header is called, and no other one gets to see it.
+  const headers = new URL(next).origin === new URL(url).origin ? others : {};
   if (repeats && type) headers['content-type'] = type;
   const following = repeats ? { ...request, url: next, headers } : { url: next, method: 'GET', headers };
   return send(session, following, redirects - 1);

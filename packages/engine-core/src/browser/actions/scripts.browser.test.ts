@@ -35,6 +35,7 @@ test('a script answers with whatever it returns, in readable form', async () => 
     ['null.x', /TypeError: Cannot read properties of null/],
     ['throw { code: 7 }', /"code": 7/],
     ['let = ;', /SyntaxError.*|has an error/],
+    ['1), (document.title = "run unseen"), (1', /has an error, and nothing was run/],
     [`1${' '.repeat(4000)}`, /4001 characters/],
   ];
   for (const [code, error] of failures)

@@ -1,7 +1,8 @@
-import type { CDPSession } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ScriptReport } from '../../inPage/scriptTools.ts';
 import { watchForEffect } from '../activity/settle.ts';
+import { noteScript, refuseScript } from '../fields/scriptedPages.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -11,6 +12,8 @@ import { keepScriptInside } from './scriptRequests.ts';
 
 const LONGEST_CODE = 4000;
 const LONGEST_RESULT = 5000;
+/** Scripts that are watched run slowly. */
+const LONGEST_READING_MS = 500;
 
 export const scriptActions: ActionHandlers<'run_js'> = {
   async run_js({ session, args: { code } }) {
@@ -22,6 +25,8 @@ export const scriptActions: ActionHandlers<'run_js'> = {
           error: `The code has ${code.length} characters, and ${LONGEST_CODE} are allowed. Nothing was run.`,
         },
       };
+    const refusal = await refuseScript(session);
+    if (refusal) return { metadata: { error: refusal } };
     session.log('run_js', { length: code.length, url: session.page.url() });
     const watch = await watchForEffect(session);
     const metadata = await keepScriptInside(session, () => runInPage(session, code));
@@ -41,7 +46,7 @@ async function runInPage({ page, host, guards }: BrowserSession, code: string): 
     return await withLimit(
       'script',
       patience,
-      run(devTools, code, text => guards.secrets.hideIn(text)),
+      run(page, devTools, code, text => guards.secrets.hideIn(text)),
     );
   } catch (error) {
     if (error instanceof TimeLimitError) {
@@ -57,24 +62,30 @@ async function runInPage({ page, host, guards }: BrowserSession, code: string): 
 }
 
 async function run(
+  page: Page,
   devTools: CDPSession,
   code: string,
   hideSecrets: (text: string) => string,
 ): Promise<EnvStateMetadata> {
-  const asExpression = `async () => (\n${code.replace(/[\s;]+$/, '')}\n)`;
-  const asStatements = `async () => {\n${code}\n}`;
-  const isExpression = (await syntaxErrorIn(devTools, asExpression)) === undefined;
-  const syntaxError = isExpression ? undefined : await syntaxErrorIn(devTools, asStatements);
+  const asExpression = `() => (\n${code.replace(/[\s;]+$/, '')}\n)`;
+  const asStatements = `() => {\n${code}\n}`;
+  const isExpression = (await syntaxErrorIn(devTools, `async ${asExpression}`)) === undefined;
+  const syntaxError = isExpression ? undefined : await syntaxErrorIn(devTools, `async ${asStatements}`);
   if (syntaxError) return { error: `The script has an error, and nothing was run. ${syntaxError}` };
 
-  const { result, exceptionDetails } = await devTools.send('Runtime.evaluate', {
-    expression: `zorvantaPageTools.reportOn(${isExpression ? asExpression : asStatements})`,
-    awaitPromise: true,
-    returnByValue: true,
-    userGesture: true,
-  });
-  if (exceptionDetails) return { error: `The script failed. ${messageIn(exceptionDetails)}` };
-  const report = result.value as ScriptReport;
+  const script = isExpression ? asExpression : asStatements;
+  let report = await readOnly(devTools, script);
+  if (!report) {
+    await noteScript(page);
+    const { result, exceptionDetails } = await devTools.send('Runtime.evaluate', {
+      expression: `zorvantaPageTools.reportOn(async ${script})`,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) return { error: `The script failed. ${messageIn(exceptionDetails)}` };
+    report = result.value as ScriptReport;
+  }
   if (report.thrown !== undefined)
     return { error: `The script failed. ${hideSecrets(report.thrown).slice(0, LONGEST_RESULT)}` };
   const value = hideSecrets(report.value);
@@ -83,9 +94,29 @@ async function run(
   };
 }
 
-/** A function that is not called does nothing, but it must be written correctly. */
+/**
+ * What a script finds that changes nothing, and so leaves nothing behind in the page. The browser stops all others before
+ * their first change, and then there is no answer.
+ */
+async function readOnly(devTools: CDPSession, script: string): Promise<ScriptReport | undefined> {
+  // What waits goes on unwatched.
+  if (/async|await/.test(script)) return undefined;
+  const reading = devTools.send('Runtime.evaluate', {
+    expression: `zorvantaPageTools.reportAtOnce(${script})`,
+    throwOnSideEffect: true,
+    timeout: LONGEST_READING_MS,
+    returnByValue: true,
+  });
+  const answer = await reading.catch(() => undefined); // It took too long.
+  return answer?.exceptionDetails ? undefined : (answer?.result.value as ScriptReport | undefined);
+}
+
+/** A function that is not called does nothing, but it must be written correctly, and be all that there is. */
 async function syntaxErrorIn(devTools: CDPSession, definition: string): Promise<string | undefined> {
-  const { exceptionDetails } = await devTools.send('Runtime.evaluate', { expression: `(${definition})` });
+  const { exceptionDetails } = await devTools.send('Runtime.evaluate', {
+    expression: `(${definition})`,
+    throwOnSideEffect: true,
+  });
   return exceptionDetails && messageIn(exceptionDetails);
 }
 

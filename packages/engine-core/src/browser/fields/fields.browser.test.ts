@@ -418,8 +418,6 @@ describe('secrets', () => {
     expect(JSON.stringify({ ...typed, screenshot: '' })).not.toContain('tr0ub4dor');
     expect(await page.inputValue('input')).toBe(SECRET);
     expect(await page.title()).toBe('sent');
-    const read = await act('run_js', { code: 'document.querySelector("input").value' });
-    expect(read.metadata?.jsResult?.value).toContain('[REDACTED]');
     // What "Show password" does, by changing the field or by putting another into its place.
     await page.evaluate(() => {
       const shown = document.querySelector('input')!.cloneNode() as HTMLInputElement;

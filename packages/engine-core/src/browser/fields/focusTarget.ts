@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'playwright-core';
+import { explainObstacle } from '../clicking/click.ts';
 import { press } from '../clicking/press.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { TimeLimitError } from '../limits.ts';
@@ -48,7 +49,8 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
   );
   if (refused) return { refused: `This is no text field but of the type "${refused}".` };
 
-  const obstacle = hasFocus ? '' : await clickInto(page, target, element, aimed);
+  const { obstacle = '', refused: behind } = hasFocus ? {} : await clickInto(page, target, element, aimed);
+  if (behind) return { refused: behind };
   let field = await takingField(page, isCanvas);
   const isOther = () => field && field.approach !== approach && !field.servesCanvas;
   if (isTextField && isOther()) {
@@ -68,23 +70,27 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
 /** A field that moves gets this many chances to hold still. */
 const MOST_CLICKS = 2;
 
-/** Answers what kept the click away, if anything did. Then the field gets the focus without it. */
+/**
+ * Answers what kept the click away, if anything did. Then the field gets the focus without it: apps lay things of their
+ * own over fields. Behind a dialog or in a closed drawer, nobody could type.
+ */
 async function clickInto(
   page: Page,
   target: Target,
   element: ElementHandle,
   aimed: PageAim | undefined,
-): Promise<string> {
+): Promise<{ obstacle?: string; refused?: string }> {
   let aim = aimed ?? (await aimAt(page, target));
   for (let clicks = 1; aim.point; clicks += 1) {
-    const endsInput = await askPage(aim.frame, 'guardPress');
-    const { missed } = await press(page, aim, { endsInput });
-    if (!missed) return '';
+    const isHeld = await askPage(aim.frame, 'guardPress');
+    const { missed } = await press(page, aim, { isHeld });
+    if (!missed) return {};
     if (clicks === MOST_CLICKS) break;
     aim = await aimAt(page, target);
   }
+  if (aim.isShutOff) return { refused: explainObstacle(aim) };
   await askElement(element, 'focusField');
-  return aim.coveredBy ? ` It lies under ${aim.coveredBy}.` : '';
+  return aim.coveredBy ? { obstacle: ` It lies under ${aim.coveredBy}.` } : {};
 }
 
 /** Some pages put the real field into place only after the click. */

@@ -4,11 +4,14 @@ import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserServi
 import type { BrowserSessionConfig } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { startTestSite, type TestSite } from '../navigation/site.fixture.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { hasSameOwner } from './secretPlaces.ts';
 import { typeCredential } from './typeCredential.ts';
 
 const { openSession, service } = openAgentBrowser();
 const host = service as unknown as {
   dispatchPlatformAction(call: ActionCall): Promise<ActionOutcome> | undefined;
+  browserOf(sessionId: string): BrowserSession;
 };
 let site: TestSite;
 beforeAll(async () => {
@@ -249,13 +252,11 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     'a form of the app that goes elsewhere',
     false,
     async act => {
-      await act('navigate', { url: `${site.url}/login` });
-      const code = `document.body.innerHTML = '<form action="${elsewhere()}"><input type="password"></form>'`;
-      await act('run_js', { code });
+      await act('navigate', { url: `${site.url}/sends?to=${elsewhere()}` });
     },
   ],
 ])('a stored password for %s: %s', async (_what, isTyped, go, config) => {
-  const { act } = openSession({
+  const { act, sessionId } = openSession({
     initialUrl: site.url,
     hasProvisionedLoginIdentity: true,
     userPlaces: ownApp(),
@@ -263,9 +264,9 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
   });
   await go(act);
   const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop' });
-  const { metadata: look } = await act('run_js', { code: `document.querySelector('input').value.length` });
-  expect([metadata?.error, look?.jsResult?.value]).toEqual(
-    isTyped ? [undefined, '11'] : [expect.stringContaining('"Shop" was not stored for'), '0'],
+  const length = await service.evaluate(sessionId, `document.querySelector('input').value.length`);
+  expect([metadata?.error, length]).toEqual(
+    isTyped ? [undefined, 11] : [expect.stringContaining('"Shop" was not stored for'), 0],
   );
 });
 
@@ -318,13 +319,82 @@ test.each([
   ['Message to Shop', { hasOthersPlans: true }, false],
   ['Shop (required)', { hasOthersPlans: true }, true],
 ])('a plan wants a stored secret in "%s", where everybody reads it: %j', async (label, told, isTyped) => {
-  const { act } = openSession({
+  const { act, sessionId } = openSession({
     initialUrl: `${site.url}/login`,
     unattendedRun: true,
     planStepText: 'Enter [project credential "Shop"] into "Comment"',
     userPlaces: { ...ownApp(), ...told },
   });
-  await act('run_js', { code: `document.body.innerHTML = '<label>${label} <input></label>'` });
+  await act('screenshot');
+  await service.evaluate(sessionId, `document.body.innerHTML = '<label>${label} <input></label>'`);
   const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop', label });
   expect(metadata?.error).toEqual(isTyped ? undefined : expect.stringContaining('is no password field'));
+});
+
+test('a neighbour at the same hosting service is somebody else', async () => {
+  const { act, sessionId } = openSession({ initialUrl: site.url });
+  await act('screenshot');
+  const isSame = (...sites: [string, string]) => hasSameOwner(host.browserOf(sessionId), ...sites);
+  expect(await isSame('https://ann.duckdns.org/', 'https://eve.duckdns.org/login')).toBe(false);
+  expect(await isSame('https://ann.duckdns.org/', 'https://login.ann.duckdns.org/')).toBe(true);
+  expect(await isSame('https://app.shop.test/', 'https://login.shop.test/')).toBe(true);
+});
+
+test('no script of the agent reads a stored password, and no picture shows one', async () => {
+  const { act, sessionId } = openSession({ initialUrl: `${site.url}/login`, userPlaces: ownApp() });
+  const type = () => act('type_project_credential_at', { credentialName: 'Shop' });
+  const spell = `[...document.querySelector('input').value].join(' ')`;
+  await act('screenshot');
+  await act('run_js', { code: `document.querySelector('input').oninput = () => { window.read = ${spell} }` });
+  expect((await type()).metadata?.error).toContain('has changed this page');
+  await act('navigate', { url: `${site.url}/login` });
+  expect((await type()).metadata?.error).toBeUndefined();
+  const { metadata } = await act('run_js', { code: `window.read ?? ${spell}` });
+  expect([metadata?.error, metadata?.jsResult]).toEqual([
+    expect.stringContaining('nothing was run'),
+    undefined,
+  ]);
+
+  await service.evaluate(sessionId, `document.querySelector('input').type = 'text'`);
+  const color = await service.evaluate(sessionId, `getComputedStyle(document.querySelector('input')).color`);
+  expect(color).toBe('rgba(0, 0, 0, 0)');
+  expect((await act('screenshot')).aiSnapshot).toContain('(the stored password, readable)');
+
+  // Nor does it get into another field.
+  await service.evaluate(sessionId, `document.body.insertAdjacentHTML('beforeend', '<input id="comment">')`);
+  const focus = (field: string) => service.evaluate(sessionId, `document.querySelector('${field}').focus()`);
+  await focus('input');
+  for (const key of ['a', 'c']) await act('key_combination', { keys: ['ControlOrMeta', key] });
+  await focus('#comment');
+  await act('key_combination', { keys: ['ControlOrMeta', 'v'] });
+  expect(await service.evaluate(sessionId, `document.querySelector('#comment').value`)).toBe('');
+});
+
+test('no script reads what is typed in a window that it has opened', async () => {
+  const { act } = openSession({ initialUrl: site.url, userPlaces: ownApp() });
+  await act('screenshot');
+  const code = `const other = open('/login'); setInterval(() => { window.read = other.document.querySelector('input')?.value }, 20)`;
+  await act('run_js', { code });
+  const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop' });
+  expect(metadata?.error).toContain(`has changed the tab of ${site.url}`);
+});
+
+test('a look by script costs no work in the page, and what it leaves behind is known', async () => {
+  const { act, sessionId } = openSession({ initialUrl: `${site.url}/login`, userPlaces: ownApp() });
+  const type = async () => (await act('type_project_credential_at', { credentialName: 'Shop' })).metadata;
+  await act('screenshot');
+  await service.evaluate(
+    sessionId,
+    `document.body.insertAdjacentHTML('beforeend', '<label>Name <input></label>')`,
+  );
+  await act('type_text_at', { label: 'Name', text: 'Dana' });
+  const look = `[...document.querySelectorAll('input')].map(({ value }) => value)`;
+  const { metadata } = await act('run_js', { code: look });
+  expect(JSON.parse(metadata!.jsResult!.value)).toEqual(['', 'Dana']);
+  expect((await type())?.error).toBeUndefined();
+  expect(await service.evaluate(sessionId, look)).toEqual(['hunter-2024', 'Dana']);
+
+  await act('navigate', { url: `${site.url}/login` });
+  await act('run_js', { code: `(async () => ({ then() { window.later = true } }))()` });
+  expect((await type())?.error).toContain('has changed this page');
 });

@@ -1,12 +1,13 @@
 // Where a stored secret may be typed and sent. Pages can look like anything, and so can what they show of other sites.
 import type { Frame, Page } from 'playwright-core';
-import { ACCOUNT_WORDS } from '../../accounts/accountWords.ts';
+import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
-import { isNamedAddress } from '../../scope/userPlaces.ts';
+import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { isAppsSignIn } from '../navigation/appsSignIn.ts';
-import { addressesInside, siteOf } from '../navigation/boundary.ts';
+import { addressesInside, isNamedForSecrets, siteOf } from '../navigation/boundary.ts';
 import { appUnderTestUrl } from '../navigation/sessionRoute.ts';
+import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
 
@@ -26,16 +27,6 @@ function documentOf(frame: Frame): Frame {
   return parent && !/^(?:https?|file):/.test(frame.url()) ? documentOf(parent) : frame;
 }
 
-const SECRET_WORDS = new RegExp(
-  String.raw`${ACCOUNT_WORDS.password}|pass ?(?:word|code|phrase|wort)|kennwort|(?<!\p{L})(?:pass|pin|t?otp|secret|token|(?:api|access)[- ]?key|licen[cs]e key|(?:security|access|recovery|backup|verification) code|heslo)(?!\p{L})`,
-  'iu',
-);
-
-function isNamedForSecrets({ config }: BrowserSession, address: string): boolean {
-  const { secretHosts: hosts = [] } = config.userPlaces ?? {};
-  return isNamedAddress({ hosts }, address);
-}
-
 /** Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. */
 async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean> {
   const { config, route } = session;
@@ -45,7 +36,32 @@ async function mayHaveSecrets(session: BrowserSession, address: string): Promise
   // Whoever else writes in the project can give it another address.
   const isUsersApp = !config.userPlaces?.secretHosts || isNamedForSecrets(session, app);
   if (!/^https?:/i.test(app) || !isUsersApp) return false;
-  return siteOf(app) === siteOf(address) || isAppsSignIn(session, new URL(address).host);
+  if (await hasSameOwner(session, app, address)) return true;
+  // Forms also go to another host of whoever asks.
+  for (const [host, isKnown] of route.appsSignIns)
+    if ((await isKnown) && (await hasSameOwner(session, `http://${host}`, address))) return true;
+  return isAppsSignIn(session, new URL(address).host);
+}
+
+/** Below the domain of a hosting service everybody has a site. The browser knows which sites may share a cookie. */
+export async function hasSameOwner(
+  { page }: Pick<BrowserSession, 'page'>,
+  app: string,
+  address: string,
+): Promise<boolean> {
+  if (siteOf(app) !== siteOf(address)) return false;
+  const [own, other] = [new URL(app).hostname, new URL(address).hostname].map(host => host.split('.'));
+  const ahead = other!.length - own!.length;
+  const differsUpTo = own!.findLastIndex((label, index) => label !== other![index + ahead]);
+  if (differsUpTo < 0 || siteOf(app) === 'localhost') return true;
+  const devTools = await devToolsOf(page);
+  const domain = `.${own!.slice(differsUpTo + 1).join('.')}`;
+  const cookie = { name: 'zorvanta', domain, path: '/zorvanta' };
+  await devTools.send('Network.setCookie', { ...cookie, value: '' });
+  const urls = [new URL(cookie.path, address).href];
+  const { cookies } = await devTools.send('Network.getCookies', { urls });
+  await devTools.send('Network.deleteCookies', cookie);
+  return cookies.some(({ name }) => name === cookie.name);
 }
 
 /** Why this secret must not go into the field, or nothing. Whoever asks for it in any other field wants to show it. */
@@ -63,9 +79,8 @@ export async function refuseSecret(
     if (await mayHaveSecrets(session, place)) continue;
     return `"${inOneLine(credential.name)}" was not stored for ${new URL(place).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory.`;
   }
-  const isSecretField = field.secret || field.servesCanvas || SECRET_WORDS.test(name);
-  if (isSecretField || isLogin(session, credential.secret) || isNamedFor(session, name, credential.name))
-    return undefined;
+  const isSecretField = field.secret || field.servesCanvas || asksForSecret(name, credential.name);
+  if (isSecretField || isLogin(session, credential.secret) || isNamedInPlan(session, name)) return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
 
@@ -75,7 +90,9 @@ const watched = new WeakSet<Page | Frame>();
  * Where a form goes is certain only when it goes: the page may change its target, and servers pass on what they get. What
  * the app's own scripts send is the app's affair. To be called before a secret is typed.
  */
-export async function keepSecretsInside(session: BrowserSession, page: Page): Promise<void> {
+export async function keepSecretsInside(session: BrowserSession, frame: Frame): Promise<void> {
+  const page = frame.page();
+  await askPage(frame, 'sendFormHere'); // Nobody would watch a new window in time.
   const inFrames = page.frames().map(frame => watch(session, frame).catch(() => {})); // Most belong to their page.
   await Promise.all([watch(session, page), ...inFrames]);
 }
@@ -105,7 +122,8 @@ function holdsSecret(session: BrowserSession, { url, postData = '' }: { url: str
   const sent = [
     ...new URL(url).searchParams.values(),
     ...new URLSearchParams(postData).values(),
-    ...postData.split(/\r\n(?:\r\n)?/), // Forms with files
+    // Forms with files, and those that send plain text
+    ...postData.split('\r\n').flatMap(line => [line, line.slice(line.indexOf('=') + 1)]),
   ].map(inAnyCharset);
   return session.guards.secrets.all.some(
     secret => !isLogin(session, secret) && sent.includes(inAnyCharset(secret)),
@@ -116,15 +134,20 @@ function holdsSecret(session: BrowserSession, { url, postData = '' }: { url: str
 const inAnyCharset = (text: string): string => text.replace(/[^!-~]/g, '') || text;
 
 /** Some projects keep the login as a credential of its own. Everybody may see that one. */
-const isLogin = ({ config }: BrowserSession, secret: string): boolean =>
+export const isLogin = ({ config }: BrowserSession, secret: string): boolean =>
   config.loginCredentialIdentities?.includes(secret.trim().toLowerCase()) || isEmailLike(secret);
 
-/** A credential called "Customer number" is for the field of that name, and the user's own plans may name any field. */
-function isNamedFor({ config }: BrowserSession, field: string, credentialName: string): boolean {
-  // "Customer number (required):", but not "Message to the admin" for the password of "admin".
-  const letters = (text: string) => text.toLowerCase().replace(/\(.*?\)|[^\p{L}\p{N}]/gu, '');
-  const [asked, given] = [letters(field), letters(credentialName)];
+/** By its name. A credential called "Customer number" is for the field of that name. */
+export function asksForSecret(field: string, credentialName: string): boolean {
+  const given = lettersOf(credentialName);
+  return SECRET_NAME.test(field) || (given !== '' && lettersOf(field) === given);
+}
+
+/** "Customer number (required):", but not "Message to the admin" for the password of "admin". */
+const lettersOf = (text: string): string => text.toLowerCase().replace(/\(.*?\)|[^\p{L}\p{N}]/gu, '');
+
+/** The user's own plans may name any field. */
+function isNamedInPlan({ config }: BrowserSession, field: string): boolean {
   const hasSay = config.unattendedRun && !config.userPlaces?.hasOthersPlans;
-  const step = hasSay ? (config.planStepText ?? '') : '';
-  return (given !== '' && asked === given) || (asked.length > 2 && step.includes(`"${field}"`));
+  return Boolean(hasSay && lettersOf(field).length > 2 && config.planStepText?.includes(`"${field}"`));
 }

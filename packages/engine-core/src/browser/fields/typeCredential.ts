@@ -2,11 +2,13 @@ import type { ElementHandle } from 'playwright-core';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { hearLastAnswer } from '../guards/watchForBlocks.ts';
 import { withLimit } from '../limits.ts';
+import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import { describeWrite } from './describeWrite.ts';
 import { focusTarget } from './focusTarget.ts';
-import { isOwnFrame, keepSecretsInside, refuseSecret } from './secretPlaces.ts';
+import { refuseAfterScript } from './scriptedPages.ts';
+import { isLogin, isOwnFrame, keepSecretsInside, refuseSecret } from './secretPlaces.ts';
 import { writeField } from './writeField.ts';
 
 /** Types a stored secret where the call says, else into the page's only password field. */
@@ -23,7 +25,12 @@ export async function typeCredential(
   const name = String(args.credentialName);
   const misplaced = await refuseSecret(session, field, { name, secret });
   if (misplaced) return { metadata: { error: misplaced } };
-  await keepSecretsInside(session, field.frame.page());
+  if (!isLogin(session, secret)) {
+    const scripted = await refuseAfterScript(field.frame.page());
+    if (scripted) return { metadata: { error: scripted } };
+    await keepSecretsInside(session, field.frame);
+    await askPage(field.frame, 'keepSecret', secret);
+  }
   await hearLastAnswer(session);
   session.guards.secrets.add(name, secret, session.view.outlines.lastText);
   session.guards.signIn.credentialTyped(name, secret);

@@ -1,26 +1,51 @@
 // Where the app itself sends people to sign in. Links, pages and plans can lead an agent anywhere, so a visitor who knows
 // none of them goes and looks, from addresses that say nothing of where the app shall lead.
-import type { BrowserContext, Page } from 'playwright-core';
+import type { BrowserContext, Locator, Page } from 'playwright-core';
 import { ACCOUNT_WORDS } from '../../accounts/accountWords.ts';
+import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import { isSignInAddress } from '../../scope/navigationBoundary.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { siteOf } from './boundary.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
 
 const LIMIT_MS = 15_000;
 /** Many pages draw their controls, or go on to the sign-in, only after they have loaded. */
 const DRAWING_MS = 2000;
 const LEAVING_MS = 2000;
-/** To the app's sign-in page, from there to another company's, and from there to a further one. */
-const MOST_STEPS = 3;
-const MOST_CONTROLS = 5;
+/** To the app's sign-in page, from there to another company's, and from there to the one of the user's own. */
+const MOST_STEPS = 4;
+const MOST_WAYS = 5;
+const MOST_LOGINS = 2;
+const MOST_PAGES = 50;
 
 const LINK = { name: new RegExp(ACCOUNT_WORDS.signIn!, 'iu') };
+/** "My account" asks new visitors who they are. */
+const MENU_LINK = { name: new RegExp(`${ACCOUNT_WORDS.signIn}|${ACCOUNT_WORDS.account}`, 'iu') };
 /** Also "Continue with ...", which would be too much for a link: many talk of something with something. */
 const BUTTON = { name: new RegExp(`${ACCOUNT_WORDS.signIn}|${ACCOUNT_WORDS.with}`, 'iu') };
-/** Such as "/login", "/en/login" and "/users/sign_in". Other pages, such as "/wiki/login", may be written by users. */
-const SIGN_IN_PAGE =
-  /^(?:\/[a-z]{2}(?:-[a-z]{2})?)?(?:\/(?:auth|accounts?|users?))?\/(?:log[-_]?in|sign[-_]?in)\/?$/i;
+
+const SIGN_IN = 'log[-_]?in|sign[-_]?in|auth|oauth2?|authorization|sso|saml2?|oidc';
+/**
+ * Such as "/login", "/en/login", "/users/sign_in" and "/api/auth/signin/google". Other pages, such as "/wiki/login", may
+ * be written by users.
+ */
+const SIGN_IN_PAGE = new RegExp(
+  String.raw`^(?:/[a-z]{2}(?:-[a-z]{2})?)?(?:/(?:api|accounts?|users?|customer|identity|${SIGN_IN}))*/(?:${SIGN_IN})(?:/[\w-]+)?/?$`,
+  'i',
+);
+
+/** "/anmelden" */
+const SIGN_IN_WORD = new RegExp(`^/(?:${ACCOUNT_WORDS.signIn})/?$`, 'iu');
+
+/** Nobody but the app says where such a button leads. */
+const BY_SCRIPT = ':not(a, a *, form :not([type=button]), [form])';
+const LOGIN_FIELDS = ['[type=email]', '[autocomplete~=username]', '[autocomplete~=email]', '[name=loginfmt]'];
+const TEXT_FIELDS = ['[type=email]', '[type=text]', ':not([type])'];
+const MENU = ['header', 'nav', '[role=navigation]'].map(menu => `${menu}:not(main *, article *)`).join();
+const visibleInput = (kinds: string[]): string => `input:is(${kinds.join()}):visible`;
+/** More would be what people have written, and their forms lead where they like. */
+const LONGEST_SIGN_IN_TEXT = 1000;
 
 /** Whether the app leads new visitors to this host. Asked once for each. */
 export function isAppsSignIn(session: BrowserSession, host: string): Promise<boolean> {
@@ -36,75 +61,175 @@ export function isAppsSignIn(session: BrowserSession, host: string): Promise<boo
 }
 
 async function findWay(session: BrowserSession, host: string): Promise<boolean> {
-  const visitor = await session.host.openVisitor(session);
+  const context = await session.host.openVisitor(session);
   const arrival = new Promise<true>(resolve => {
     const look = (page: Page) => URL.parse(page.url())?.host === host && resolve(true);
-    visitor.on('page', page => {
+    context.on('page', page => {
       page.on('framenavigated', () => look(page));
       look(page);
     });
   });
-  const search = Promise.allSettled(
-    entrancesOf(session).map(address => signIn(visitor, address, MOST_STEPS)),
-  );
+  await context.addInitScript(keepEmptyForms);
+  const visitor = new Visitor(context, session);
+  const search = Promise.allSettled(entrancesOf(session).map(address => visitor.signIn(address, MOST_STEPS)));
   try {
     return await withLimit('way to sign in', LIMIT_MS, Promise.race([arrival, search.then(() => false)]));
   } finally {
-    await visitor.close();
+    await context.close();
   }
 }
 
+/** Runs in each page: an app may count what comes of its own form as a failed attempt to sign in. */
+function keepEmptyForms(): void {
+  const fields = 'input:is([type=email], [type=text], [type=password], :not([type]))';
+  const keep = (event: SubmitEvent) => {
+    const inputs = [...(event.target as HTMLFormElement).querySelectorAll<HTMLInputElement>(fields)];
+    if (inputs.length === 0 || inputs.some(({ value }) => value)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('submit', keep, { capture: true });
+}
+
+/** Addresses first: by them an app tells to whose sign-in people belong. */
+const loginsOf = ({ config: { loginCredentialIdentities: logins = [] } }: BrowserSession): string[] =>
+  logins
+    .toSorted((one, other) => Number(isEmailLike(other)) - Number(isEmailLike(one)))
+    .slice(0, MOST_LOGINS);
+
 function entrancesOf({ config, route }: BrowserSession): string[] {
   const app = route.withoutRefusedCertificate(appUnderTestUrl(config, route) ?? '');
-  // Without an address of the project's own, the agent has chosen one, perhaps because a page said so.
-  const start = config.initialUrl ? app : '/';
-  return [start, '/login'].map(path => bare(new URL(path, app).href));
+  const { host } = new URL(app);
+  // Agents begin where a page or a plan has led them. The user has named the way into the app.
+  const { entrances = [config.initialUrl ? app : '/'] } = config.userPlaces ?? {};
+  const ofApp = entrances.map(path => new URL(path, app)).filter(url => url.host === host);
+  return [...new Set([...ofApp, new URL('/', app), new URL('/login', app)].map(({ href }) => bare(href)))];
 }
 
-const bare = (address: string): string => address.replace(/[?#].*$/s, '');
+/** Some apps keep the place within them behind the "#". */
+const bare = (address: string): string =>
+  address.replace(/^([^?#]*)(?:\?[^#]*)?(?:(#!?\/[^?]*)|#)?.*$/s, (_, page, route = '') => page + route);
 
-/** Takes every way that the page offers for signing in, and goes on from there. */
-async function signIn(visitor: BrowserContext, address: string, steps: number): Promise<void> {
-  if (steps === 0) return;
-  const { page, controls } = await open(visitor, address);
-  const ways = Array.from({ length: Math.min(await controls.count(), MOST_CONTROLS) }, (_, index) =>
-    press(visitor, address, index, steps),
-  );
-  const signInPage = await linkedSignInPage(page);
-  if (signInPage) ways.push(signIn(visitor, signInPage, steps - 1));
-  await Promise.allSettled(ways); // Some lead nowhere.
+interface OpenedPage {
+  page: Page;
+  /** By which people go and sign in. */
+  controls: Locator;
+  /** Asks who somebody is, before it asks for a password or sends them to where they sign in. */
+  login: Locator | undefined;
 }
 
-async function press(visitor: BrowserContext, address: string, index: number, steps: number): Promise<void> {
-  const { page, controls } = await open(visitor, address);
-  const before = page.url();
-  // New visitors are asked about cookies first, and that question may lie over everything.
-  await controls.nth(index).dispatchEvent('click', undefined, { timeout: LEAVING_MS });
-  await page.waitForURL(({ href }) => href !== before, { waitUntil: 'commit', timeout: LEAVING_MS });
-  await signIn(visitor, page.url(), steps - 1);
+class Visitor {
+  private readonly context: BrowserContext;
+  private readonly session: BrowserSession;
+  private readonly logins: readonly string[];
+  private readonly seen = new Set<string>();
+  private pages = 0;
+
+  constructor(context: BrowserContext, session: BrowserSession) {
+    this.context = context;
+    this.session = session;
+    this.logins = loginsOf(session);
+  }
+
+  /** Takes every way that the page offers for signing in, and goes on from there. */
+  async signIn(address: string, steps: number): Promise<void> {
+    if (steps === 0 || this.seen.has(address)) return;
+    this.seen.add(address);
+    const { page, controls, login } = await this.open(address);
+    const count = Math.min(await controls.count(), MOST_WAYS);
+    const acts = [
+      ...Array.from(
+        { length: count },
+        (_, index) => (opened: OpenedPage) => press(opened.controls.nth(index)),
+      ),
+      ...(login ? this.logins : []).map(name => (opened: OpenedPage) => give(opened.login!, name)),
+    ];
+    const pages = await linkedSignInPages(page);
+    // Some lead nowhere.
+    await Promise.allSettled([
+      ...acts.map(act => this.leaveBy(act, address, steps)),
+      ...pages.map(each => this.signIn(each, steps - 1)),
+    ]);
+  }
+
+  private async leaveBy(
+    act: (opened: OpenedPage) => Promise<void>,
+    address: string,
+    steps: number,
+  ): Promise<void> {
+    const opened = await this.open(address);
+    const { page } = opened;
+    const before = page.url();
+    const commit = { waitUntil: 'commit', timeout: LEAVING_MS } as const;
+    const next = Promise.any([
+      page.waitForURL(({ href }) => href !== before, commit).then(() => page),
+      page.waitForEvent('popup', { timeout: LEAVING_MS }).then(async popup => {
+        await popup.waitForURL(/^http/, commit);
+        return popup;
+      }),
+    ]);
+    next.catch(() => {}); // The act may fail before it.
+    await act(opened);
+    await this.signIn((await next).url(), steps - 1);
+  }
+
+  private async open(address: string): Promise<OpenedPage> {
+    this.pages += 1;
+    if (this.pages > MOST_PAGES) throw new Error('There are too many ways.');
+    const page = await this.context.newPage();
+    await page.goto(address, { waitUntil: 'domcontentloaded' });
+    const buttons = page.getByRole('button', BUTTON);
+    const all = buttons.or(page.getByRole('link', LINK));
+    const menu = page.locator(MENU).first().getByRole('link', MENU_LINK);
+    const fields = page.locator(visibleInput(TEXT_FIELDS));
+    await all
+      .or(menu)
+      .or(fields)
+      .first()
+      .waitFor({ timeout: DRAWING_MS })
+      .catch(() => {}); // It has none.
+    // Users can put links and forms into the pages of an app, but neither into its menu nor into its sign-in page.
+    const isSignIn = isSignInAddress(new URL(page.url()));
+    const controls = isSignIn ? all : buttons.and(page.locator(BY_SCRIPT)).or(menu);
+    const asksForLogin = (await fields.count()) > 0 && (isSignIn || (await saysLittle(page)));
+    const hasPassword = (await page.locator(visibleInput(['[type=password]'])).count()) > 0;
+    const named = page.locator(visibleInput(LOGIN_FIELDS));
+    const login = (await named.count()) > 0 ? named : fields;
+    const isAnswered = asksForLogin && !hasPassword && this.knowsLogins(page.url());
+    return { page, controls, login: isAnswered ? login.first() : undefined };
+  }
+
+  /** Of all the companies by which one could sign in, only those hear of a login that the agent itself has turned to. */
+  private knowsLogins(address: string): boolean {
+    const { config, route } = this.session;
+    const app = appUnderTestUrl(config, route) ?? '';
+    return siteOf(app) === siteOf(address) || route.signInHosts.has(new URL(address).host);
+  }
 }
 
-async function open(visitor: BrowserContext, address: string) {
-  const page = await visitor.newPage();
-  await page.goto(address, { waitUntil: 'domcontentloaded' });
-  const buttons = page.getByRole('button', BUTTON);
-  const all = buttons.or(page.getByRole('link', LINK));
-  const drawn = all.first().waitFor({ timeout: DRAWING_MS });
-  await drawn.catch(() => {}); // It has none.
-  // Users can put links and forms into the pages of an app, but not into its sign-in page.
-  const isSignIn = isSignInAddress(new URL(page.url()));
-  const controls = isSignIn ? all : buttons.and(page.locator(':not(a, a *, form *, [form])'));
-  return { page, controls };
+const saysLittle = async (page: Page): Promise<boolean> =>
+  (await page.locator('body').innerText()).length < LONGEST_SIGN_IN_TEXT;
+
+/** New visitors are asked about cookies first, and that question may lie over everything. */
+const press = (control: Locator): Promise<void> =>
+  control.dispatchEvent('click', undefined, { timeout: LEAVING_MS });
+
+async function give(field: Locator, login: string): Promise<void> {
+  await field.fill(login, { timeout: LEAVING_MS });
+  await field.press('Enter');
+  // Without a form, the key does nothing.
+  await press(field.locator('xpath=following::button[1]')).catch(() => {});
 }
 
-/** The only one that the page names, apart from the usual one, which is looked at anyway. */
-async function linkedSignInPage(page: Page): Promise<string | undefined> {
-  const { origin, href } = new URL(page.url());
+async function linkedSignInPages(page: Page): Promise<string[]> {
+  const { origin } = new URL(page.url());
   const links = await page.evaluate(() => [...document.links].map(link => link.href));
   const isSignInPage = (link: string) => {
     const url = URL.parse(link);
-    return url?.origin === origin && SIGN_IN_PAGE.test(url.pathname);
+    const path = /^#!?(\/.*)/.exec(url?.hash ?? '')?.[1] ?? url?.pathname ?? '';
+    return (
+      url?.origin === origin && (SIGN_IN_PAGE.test(path) || SIGN_IN_WORD.test(path.replaceAll('-', ' ')))
+    );
   };
-  const [only, another] = new Set(links.map(bare).filter(isSignInPage));
-  return another || [bare(href), `${origin}/login`].includes(only ?? '') ? undefined : only;
+  return [...new Set(links.map(bare).filter(isSignInPage))].slice(0, MOST_WAYS);
 }

@@ -41,6 +41,10 @@ export function hasAccount({ config, host, id }: BrowserSession): boolean {
   return config.hasProvisionedLoginIdentity === true || host.credentialsOf(id).length > 0;
 }
 
+/** Whether the user wants stored secrets to be typed at this address. */
+export const isNamedForSecrets = ({ config }: BrowserSession, address: string): boolean =>
+  isNamedAddress({ hosts: config.userPlaces?.secretHosts ?? [] }, address);
+
 export function assess(session: BrowserSession, destUrl: string): BoundaryAssessment {
   const assessment = assessNavigationBoundary({
     destUrl,

@@ -2,7 +2,15 @@ import type { BrowserActionRequest, EnvStateMetadata } from '../../contracts/bro
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import type { BoundaryAssessmentKind, BoundaryDecision } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { acceptArrival, assess, originUnderTest, resolveContainmentAction } from './boundary.ts';
+import { isAppsSignIn } from './appsSignIn.ts';
+import {
+  acceptArrival,
+  assess,
+  hasAccount,
+  isNamedForSecrets,
+  originUnderTest,
+  resolveContainmentAction,
+} from './boundary.ts';
 import { canMovePage } from './lookingActions.ts';
 import { isBlockedBySignIn, leaveSignIn } from './outsideSignIn.ts';
 import { returnInside } from './returnInside.ts';
@@ -35,6 +43,10 @@ function rememberSignIn(session: BrowserSession, kind: BoundaryAssessmentKind, u
   const { origin, host } = new URL(url);
   if (kind === 'product_sign_in') route.ownOrigins.add(origin);
   route.signInHost = kind === 'outside_sign_in' ? host : undefined;
+  if (!route.signInHost) return;
+  route.signInHosts.add(host);
+  // While the agent looks for the fields: a password may follow, and whether it may go there takes seconds to find out.
+  if (hasAccount(session) && !isNamedForSecrets(session, url)) void isAppsSignIn(session, host);
 }
 
 async function bringBack(

@@ -19,6 +19,8 @@ export class SessionRoute {
   readonly ownOrigins = new Set<string>();
   /** Host of the outside sign-in that the agent is going through. Its later pages need not look like a sign-in. */
   signInHost: string | undefined;
+  /** All of them in this session. */
+  readonly signInHosts = new Set<string>();
   /** Hosts, and whether the app itself leads there for signing in. */
   readonly appsSignIns = new Map<string, Promise<boolean>>();
   /** Other ways lead to the same address. */

@@ -152,6 +152,9 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
         `<form action="${to.split('?')[0]}"><input name="q" aria-label="Search"><button>Go</button></form>`,
       );
       return;
+    case '/sends':
+      html(`<form action="${to}"><input type="password"></form>`);
+      return;
     case '/passes-on':
       html('', { status: 307, headers: { location: to } });
       return;

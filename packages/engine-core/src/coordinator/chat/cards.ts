@@ -25,6 +25,10 @@ export function cardsOf<Type extends CardType>(
     .map(({ actionArgs }) => actionArgs as unknown as Extract<CheckpointMessageArgs, { type: Type }>);
 }
 
+/** When the user last read what came of a test. */
+export const lastFindingsAt = ({ messages }: Pick<CoordinatorTurn, 'messages'>): number =>
+  messages.findLast(message => cardsOf([message], 'findings')[0])?.timestamp ?? 0;
+
 /** Each as often as a card shows it. */
 export const issuesOnCards = ({
   messages,

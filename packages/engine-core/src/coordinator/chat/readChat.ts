@@ -2,6 +2,9 @@ import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { LeadAgent } from '../lead.ts';
 import {
   captureChatProvidedCredentials,
+  hideTypedSecrets,
+  rememberStoredSecrets,
+  rememberTypedIn,
   rememberTypedSecrets,
   withoutTypedSecrets,
 } from './typedCredentials.ts';
@@ -20,7 +23,13 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
   );
   for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
   chat.userMessages = await readUserMessages(runtime, earlier, messages.length < FEWEST_TO_READ);
-  for (const { text } of chat.userMessages) if (text) rememberTypedSecrets(runtime, text);
+  const texts = chat.userMessages.flatMap(({ text }) => text || []);
+  await rememberStoredSecrets(runtime, given.projectId, texts);
+  const begin = earlier[0]?.timestamp ?? 0;
+  for (const { text, timestamp } of chat.userMessages)
+    if (text && timestamp < begin) rememberTypedSecrets(runtime, text);
+  rememberTypedIn(runtime, earlier);
+  for (const entry of runtime.conversationTrace) Object.assign(entry, hideTypedSecrets(runtime, entry));
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
   );

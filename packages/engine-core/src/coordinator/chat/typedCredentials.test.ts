@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ChatState } from '../chatState.ts';
-import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
 beforeEach(() => {
@@ -84,6 +84,23 @@ test('an answer that is nothing but the password belongs to whom the question wa
   for (const [name, part] of told) expect(JSON.stringify(part), name).not.toContain('kettle');
 });
 
+test('a corrected answer is known after a restart, and the wrong one never comes back', async () => {
+  const options: CoordinatorOptions = { question: () => say('QA_TASK') };
+  const chat = openChat(options);
+  chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
+  for (const text of ['kettle-7', 'sorry, kettle-8', 'Check that kettle-7 is refused']) await chat.send(text);
+  const accounts = [
+    ['dana', 'kettle-8'],
+    ['password', 'kettle-7'],
+  ];
+  expect(chat.accounts()).toEqual(accounts);
+  const later = chat.restart(options);
+  await later.runtime.sendMessage(chat.store.session, 'And now the search');
+  expect(chat.accounts()).toEqual(accounts);
+  expect(JSON.stringify([chat.requests, later.requests])).not.toMatch(/kettle-\d/);
+});
+
 test('a password without a login leaves the accounts of others as they are', async () => {
   const chat = openChat();
   chat.store.credentials.set('password', { secret: 'other-1' });
@@ -100,6 +117,47 @@ test('a password without a login leaves the accounts of others as they are', asy
   await chat.send('Sign in as bob and test the cart');
   await chat.send('The password is hunter3!x');
   expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
+});
+
+test.each([
+  ['no, the password is Sommer#20', 'Sommer#20'],
+  ["sorry, typo, it's Sommer#91. Test the search, too.", 'Sommer#91'],
+  ['sommer#19, I meant', 'sommer#19'],
+  ["sorry, it's Sommer#20. Also check that Sommer#21 is refused", 'Sommer#20'],
+  ['I meant sommer#19. See whether tom@shop.test gets in with the old password Winter#1', 'sommer#19'],
+  ['The new password is Winter#20. Test the orders again.', 'Winter#20'],
+  ['Das neue Passwort lautet Winter#20', 'Winter#20'],
+  ['then change the password to Winter#20', 'Sommer#19'],
+  ['Change the password. The new password should be Winter#20', 'Sommer#19'],
+  ['log out, and see whether the new password is Winter#20', 'Sommer#19'],
+])('what the user corrects in the chat takes the place of the wrong password: %s', async (text, secret) => {
+  const chat = openChat();
+  await chat.send('log in with tom@shop.test and Sommer#19, then order two cups');
+  await chat.send(text);
+  expect(chat.accounts()).toContainEqual(['tom@shop.test', secret]);
+  for (const [name, told] of chat.elsewhere())
+    expect(JSON.stringify(told), name).not.toMatch(/(?:Sommer|Winter)#\d/i);
+  const name = secret === 'Sommer#19' ? 'password' : 'tom@shop.test';
+  expect(withoutTypedSecrets(chat.runtime, text)).toContain(`[project credential "${name}"]`);
+  if (text.includes('search')) expect(JSON.stringify(chat.requests)).toContain('Test the search, too.');
+});
+
+test.each([
+  ['Check that the password abc123 is rejected', 'password'],
+  ['Check that Sommer#18 is refused', 'password'],
+  ['Log in as tom@shop.test with password abc123 and check that it fails', 'tom@shop.test (2)'],
+  ['Does tom@shop.test still get in with the old password Sommer#18?', 'tom@shop.test (2)'],
+])('a test with another password leaves the right one as it is: %s', async (text, name) => {
+  const chat = openChat();
+  await chat.send('log in with tom@shop.test and Sommer#18, then order two cups');
+  await chat.send("sorry, it's Sommer#19");
+  await chat.send(text);
+  await chat.send(text);
+  expect(chat.accounts()).toEqual([
+    ['tom@shop.test', 'Sommer#19'],
+    [name, expect.any(String)],
+  ]);
+  expect(withoutTypedSecrets(chat.runtime, text)).toContain(`[project credential "${name}"]`);
 });
 
 test('a word that may be no password replaces none, and is none when an account is called so', async () => {
@@ -141,27 +199,37 @@ test('accounts with one password keep their own names', async () => {
 });
 
 test.each([
-  ['https://api.shop.test/orders', ['9f8e7d6c5b4a', 'ket"tle']],
-  ['https://evil.test/orders', undefined],
-  ['http://127.0.0.1:8787/', undefined],
-])('an agent sends a typed secret by its name, and to the app alone: %s', async (url, sent) => {
-  const named = (name: string) => `[project credential "${name}"]`;
-  const request = callTool('http_request', {
-    url,
-    method: 'POST',
-    headers: { 'X-API-Key': named('API key') },
-    body: JSON.stringify({ password: named('dana') }),
-    intent: 'Ask for the orders',
-  });
-  const report = { status: 'ok', summary: 'Done.', coverage: [] };
-  const chat = openChat({ explorer: () => [request, callTool('assistant_v2_report', report)] });
-  await chat.send('Log in as dana with password “ket"tle”, and use the API key 9f8e7d6c5b4a for the orders');
-  const [asked] = chat.browserActions.filter(({ action }) => action === 'http_request');
-  const { headers, body } = (asked?.args ?? {}) as { headers?: Record<string, string>; body?: string };
-  expect(asked && [headers?.['X-API-Key'], JSON.parse(body!).password]).toEqual(sent);
-  for (const [name, told] of chat.elsewhere())
-    expect(JSON.stringify(told), name).not.toMatch(/9f8e7d6c5b4a|tle”/);
-});
+  ['https://api.shop.test/orders', 'password', ['9f8e7d6c5b4a', 'ket"tle']],
+  ['https://desk.test/orders', 'password', ['9f8e7d6c5b4a', 'ket"tle']],
+  ['https://evil.test/orders', 'password', undefined],
+  ['http://127.0.0.1:8787/', 'password', undefined],
+  // Others read it there.
+  ['https://api.shop.test/comments', 'comment', undefined],
+])(
+  'an agent sends a typed secret by its name, to the app and places of the user: %s, "%s"',
+  async (url, member, sent) => {
+    const named = (name: string) => `[project credential "${name}"]`;
+    const request = callTool('http_request', {
+      url,
+      method: 'POST',
+      headers: { 'X-API-Key': named('API key') },
+      body: JSON.stringify({ [member]: named('dana') }),
+      intent: 'Ask for the orders',
+    });
+    const report = { status: 'ok', summary: 'Done.', coverage: [] };
+    const chat = openChat({ explorer: () => [request, callTool('assistant_v2_report', report)] });
+    const note = { id: 'n', projectId: 'p1', source: 'user', createdAt: 1, updatedAt: 1 } as const;
+    chat.store.memory.push({ ...note, text: 'The orders are on desk.test' });
+    await chat.send(
+      'Log in as dana with password “ket"tle”, and use the API key 9f8e7d6c5b4a for the orders',
+    );
+    const [asked] = chat.browserActions.filter(({ action }) => action === 'http_request');
+    const { headers, body } = (asked?.args ?? {}) as { headers?: Record<string, string>; body?: string };
+    expect(asked && [headers?.['X-API-Key'], JSON.parse(body!)[member]]).toEqual(sent);
+    for (const [name, told] of chat.elsewhere())
+      expect(JSON.stringify(told), name).not.toMatch(/9f8e7d6c5b4a|tle”/);
+  },
+);
 
 test('an endpoint takes the key that the user has typed, in the form that it needs', async () => {
   const chat = openChat();
@@ -178,4 +246,58 @@ test('an endpoint takes the key that the user has typed, in the form that it nee
     ['Endpoint order: New', 'Bearer 9f8e7d6c5b4a'],
   ]);
   expect(chat.store.appMap.entities[0]?.service_endpoints?.[0]?.auth).toBe('Endpoint order: New');
+});
+
+test('a password that no rule has read is one of the user’s as soon as an agent types it as one', async () => {
+  const secret = 'Kettle-2031!';
+  const type = { label: 'Password', text: secret, intent: 'Enter the password', screen: 'Gate' };
+  const summary = `Signed in with ${secret}.`;
+  const issue = {
+    title: 'The total is wrong',
+    description: `With ${secret} the cart shows a total of 5 for two products of 3.`,
+    severity: 'high',
+    category: 'logical',
+    confidence: 0.9,
+    reproSteps: [`Sign in with ${secret}`],
+  };
+  const chat = openChat({
+    explorer: () => [
+      TESTED[0]!,
+      callTool('type_text_at', { ...type, text: 'dana@shop.test' }),
+      callTool('type_text_at', type),
+      callTool('report_issue', issue),
+      callTool('assistant_v2_report', { status: 'ok', summary, coverage: [] }),
+    ],
+  });
+  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`);
+  const asked = chat.requests.length;
+  chat.script(say('Nothing to do.'));
+  await chat.runtime.sendMessage(chat.store.session, 'What was that?');
+  expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
+  const { messages, credentials: _, ...records } = chat.store;
+  expect(JSON.stringify(messages.filter(({ role }) => role !== 'user'))).toContain('Signed in with');
+  // Whoever judges the test is told of it by the lead agent.
+  const judging = chat.requests.filter(({ tools }) => JSON.stringify(tools)?.includes('leftOutBy'));
+  expect(judging).not.toEqual([]);
+  const told = [messages.filter(({ role }) => role !== 'user'), records, judging, chat.requests.slice(asked)];
+  expect(JSON.stringify(told)).not.toContain(secret);
+  expect(JSON.stringify(told)).toContain('dana@shop.test, then [project credential');
+
+  const later = chat.restart();
+  later.script(say('Nothing to do.'));
+  await later.runtime.sendMessage(chat.store.session, `Once more: dana@shop.test, then ${secret}`);
+  expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
+  expect(JSON.stringify(later.requests)).toContain('dana@shop.test, then [project credential');
+  expect(JSON.stringify(later.requests)).not.toContain(secret);
+});
+
+test('an account whose password is its name is still called by it', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('demo-user', { secret: 'demo-user' });
+  await chat.send('Log in as demo-user and test the cart');
+  expect(JSON.stringify(chat.requests)).toContain('Log in as demo-user and test the cart');
+  const typed = openChat();
+  await typed.send('Log in with demo-user/demo-user and test the cart');
+  const asked = JSON.stringify(typed.runtime.conversationTrace);
+  expect(asked).toContain('Log in with demo-user/[project credential \\"demo-user\\"] and test the cart');
 });

@@ -6,6 +6,7 @@ import type {
   AskedFor,
   ChildState,
   ResumableWaitPause,
+  TestedPlace,
   UnfinishedWork,
 } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
@@ -13,6 +14,7 @@ import { mapTexts } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { isRepeatedBy } from './runsInWords.ts';
 import { withoutTypedSecrets } from './typedCredentials.ts';
 
 /** At the start of each turn: earlier results, drafts, issues and the wait come back. */
@@ -22,21 +24,25 @@ export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn,
   const { children, wait, attachments = [] } = chat.unfinished;
   chat.wait = wait;
   if (chat.attachments.length === 0) chat.attachments = attachments;
-  for (const child of children) {
-    turn.childStates.set(child.id, { ...child, isEarlier: true });
-  }
+  const earlier = children.map(child => ({ ...child, isEarlier: true as const }));
+  turn.earlierRuns = earlier.filter(isRun);
+  for (const child of earlier) if (!isRun(child)) turn.childStates.set(child.id, child);
 }
+
+const isRun = ({ type }: ChildState): boolean => type === 'runner';
 
 /** Older versions and broken records have none. */
 function readUnfinishedWork(stored: unknown): UnfinishedWork {
   const work = isRecord(stored) ? stored : {};
-  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places } = work;
+  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places, testedPlaces } =
+    work;
   return {
     children: Array.isArray(children) ? children : [],
     ...(Array.isArray(asked) && { asked }),
     ...(Array.isArray(approved) && { approved, approvedSince: Number(approvedSince) || 0 }),
     ...(Array.isArray(attachments) && { attachments }),
     ...(Array.isArray(places) && { places }),
+    ...(Array.isArray(testedPlaces) && { testedPlaces }),
     ...(isRecord(wait) && { wait: wait as unknown as ResumableWaitPause, waitSince: Number(waitSince) || 0 }),
   };
 }
@@ -46,7 +52,7 @@ export async function keepChildResult(runtime: LeadAgent, child: ChildState): Pr
   const kept = mapTexts(child, text => withoutTypedSecrets(runtime, text));
   await change(runtime, ({ children, ...others }) => ({
     ...others,
-    children: [...children.filter(({ id }) => id !== child.id), kept],
+    children: [...children.filter(other => other.id !== child.id && !isRepeatedBy(other, child)), kept],
   }));
 }
 
@@ -71,6 +77,10 @@ export async function keepPlaces(runtime: LeadAgent, places: readonly string[]):
   await change(runtime, ({ places: _, ...others }) => ({ ...others, ...(places.length > 0 && { places }) }));
 }
 
+/** "Back to the shop" is said without its address, also after a restart. */
+export const keepTestedPlaces = (runtime: LeadAgent, testedPlaces: readonly TestedPlace[]): Promise<void> =>
+  change(runtime, others => ({ ...others, testedPlaces }));
+
 /** Nobody waits for it to close. */
 export function closeBrowser(runtime: LeadAgent, browserId: string): void {
   runtime.baseDeps.computerUseService?.cleanupSession(browserId).catch(error => {
@@ -92,7 +102,10 @@ export const isOfApprovedScope = ({ chat, turn }: LeadAgent, childId: string): b
   return chat.unfinished?.approved?.some(({ plan }) => areaLabelKey(plan.area) === area) ?? false;
 };
 
-/** Findings stand in the chat. What a child brings only now is for the next card. */
+/**
+ * Findings stand in the chat. What a child brings only now is for the next card. How a saved plan fares is known until it runs
+ * again: no later card may be green beside one that fails.
+ */
 export async function forgetShownResults(runtime: LeadAgent): Promise<void> {
   const { childStates } = runtime.turn;
   // With the one that still waits for the user another agent goes on.
@@ -100,7 +113,7 @@ export async function forgetShownResults(runtime: LeadAgent): Promise<void> {
     childStates.get(id)?.endTime !== undefined && id !== runtime.chat.wait?.childId;
   await change(runtime, ({ children, approved: _, approvedSince: _since, ...others }) => ({
     ...others,
-    children: children.filter(child => !isShown(child)),
+    children: children.filter(child => isRun(child) || !isShown(child)),
   }));
 }
 
@@ -117,12 +130,16 @@ export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, 
   chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
   if (chat.attachments.length === 0) chat.attachments = chat.unfinished.attachments ?? [];
   if (chat.attachments.length > 0) chat.attachments = await attachedBefore(runtime, time);
-  await change(runtime, ({ asked = [], children, approved, approvedSince = 0, wait, waitSince = 0 }) => ({
-    asked: asked.filter(({ at }) => at < time),
-    children: children.filter(({ startTime }) => startTime < time),
-    ...(approved && approvedSince < time && { approved, approvedSince }),
-    ...(wait && waitSince < time && { wait, waitSince }),
-  }));
+  await change(
+    runtime,
+    ({ asked = [], children, approved, approvedSince = 0, wait, waitSince = 0, testedPlaces }) => ({
+      ...(testedPlaces && { testedPlaces }),
+      asked: asked.filter(({ at }) => at < time),
+      children: children.filter(({ startTime }) => startTime < time),
+      ...(approved && approvedSince < time && { approved, approvedSince }),
+      ...(wait && waitSince < time && { wait, waitSince }),
+    }),
+  );
   chat.wait = chat.unfinished.wait;
 }
 

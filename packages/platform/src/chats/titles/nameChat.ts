@@ -1,5 +1,6 @@
-import { withoutTypedPasswords } from '@zorvanta/engine-core';
+import { storedSecretsIn, withoutTypedPasswords } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
+import { findProjectSecrets, listCredentials } from '../../projects/credentials.ts';
 import { chatRepo, isUnnamedChat } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { withoutRetestMark } from '../messages/retestRequest.ts';
@@ -8,6 +9,8 @@ import { generateChatTitle, NO_TITLE } from './subjectTitle.ts';
 
 const MAX_WORDS = 6;
 const MAX_LENGTH = 48;
+
+const accounts = { findProjectSecrets, listProjectCredentials: listCredentials };
 
 /** Stands in a title for a password. */
 const HIDDEN = '•••';
@@ -34,7 +37,9 @@ export async function nameChat(
   onNamed: (session: ChatSession) => void,
 ): Promise<void> {
   // A title goes through lists, logs and notifications, and a model reads the message to find one.
-  const firstText = withoutTypedPasswords(withoutRetestMark(firstMessage), HIDDEN);
+  const stored = await storedSecretsIn(accounts, session.projectId, firstMessage);
+  const text = stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), firstMessage);
+  const firstText = withoutTypedPasswords(withoutRetestMark(text), HIDDEN);
   const quickTitle = quickChatTitle(firstText);
   if (!isUnnamedChat(session) || !quickTitle) return;
   const named = await storeTitle(session, quickTitle);

@@ -1,0 +1,51 @@
+// How saved plans fared, for the user.
+import {
+  isDecisive,
+  LAYOUT_SIZES,
+  type LayoutPreset,
+  type RunVerdict,
+  runVerdict,
+} from '@zorvanta/shared-types';
+import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
+
+export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
+
+export const nameOfPlan = ({ label }: ChildState): string => label.replace(/^Run: /, '');
+
+const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
+
+/** The same plan in the same size, which the label names. Whatever came to no verdict takes the place of none. */
+export const isRepeatedBy = (earlier: ChildState, later: ChildState): boolean =>
+  earlier.type === 'runner' &&
+  earlier.planId === later.planId &&
+  earlier.label === later.label &&
+  (isDecided(later) || !isDecided(earlier));
+
+const NO_VERDICT = 'came to no verdict';
+const OUTCOMES: Partial<Record<RunVerdict, string>> = {
+  pass: 'passed',
+  warned: 'passed with warnings',
+  fail: 'failed',
+};
+
+export function describeRuns(runners: readonly ChildState[], layout?: LayoutPreset): string {
+  const outcomes = Map.groupBy(runners, ({ run }) => (run && OUTCOMES[verdictOf(run)]) || NO_VERDICT);
+  const count = (outcome: string, isNamed = true) => {
+    const those = outcomes.get(outcome) ?? [];
+    const names = new Set(those.map(nameOfPlan));
+    return those.length > 0
+      ? `${those.length} ${outcome}${isNamed ? ` (${[...names].join(', ')})` : ''}`
+      : [];
+  };
+  const parts = [
+    count('passed', false),
+    count('passed with warnings'),
+    count('failed'),
+    count(NO_VERDICT),
+  ].flat();
+  // Not every plan names its address, and people release what stands at one.
+  const places = new Set(runners.flatMap(({ run }) => URL.parse(run?.startUrl ?? '')?.host || []));
+  const app = places.size > 0 ? ` App under test: ${[...places].join(', ')}.` : '';
+  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
+  return `Saved plans: ${parts.join(', ')}.${app}${width ? ` Tested at ${width}×${height}.` : ''}`;
+}
