@@ -5,6 +5,7 @@ export { isNamedAddress } from '../scope/userPlaces.ts';
 export { mapTexts, withoutSecret } from '../sinks/hiding.ts';
 export type { ActionCall, ActionOutcome } from './actions/action.ts';
 export * from './basePlaywrightService.ts';
+export { asksForSecret } from './fields/secretPlaces.ts';
 export { typeCredential } from './fields/typeCredential.ts';
 export { type ExtensionBrowser, startExtensionBrowser } from './sessions/extensionBrowser.ts';
 export type { SessionOfContext } from './sessions/heldSession.ts';

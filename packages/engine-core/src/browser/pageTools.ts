@@ -8,7 +8,7 @@ type ToolName = keyof PageTools;
 type Tool<Name extends ToolName> = PageTools[Name] extends (...args: infer Args) => infer Answer
   ? { args: Args; answer: Awaited<Answer> }
   : never;
-type ElementTool<Name extends ToolName> = Tool<Name>['args'] extends [element: infer _, ...rest: infer Rest]
+type ElementTool<Name extends ToolName> = Tool<Name>['args'] extends [element?: infer _, ...rest: infer Rest]
   ? Rest
   : never;
 
@@ -52,7 +52,7 @@ export async function askPage<Name extends ToolName>(
   return inTime(name, ask, async () => page);
 }
 
-/** Asks a tool whose first parameter is an element. */
+/** Asks a tool whose first parameter is an element, or one without any in the document that the element belongs to. */
 export async function askElement<Name extends ToolName>(
   element: ElementHandle,
   name: Name,

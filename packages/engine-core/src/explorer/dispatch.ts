@@ -1,5 +1,5 @@
 // Everything that the model calls comes by here: a few gates, then the tool's handler.
-import { credentialNameKey, type FileAsset, resolveCredentialRole } from '@zorvanta/shared-types';
+import { credentialNameKey, type FileAsset, isRecord, resolveCredentialRole } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { maybeRejectBlockedNegativeState } from '../issues/issueRejection.ts';
 import { handleReportIssue } from '../issues/reportIssue.ts';
@@ -13,9 +13,9 @@ import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
 import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
-import { formatLoopAttempt } from './result.ts';
+import { formatLoopAttempt, formatMove } from './result.ts';
 import type { Explorer } from './types.ts';
-import { isDeed } from './untestedPlan.ts';
+import { isDeed, isMove } from './untestedPlan.ts';
 import { lookFurther } from './unusedControls.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
 
@@ -146,11 +146,19 @@ function refuseForeignTool(
   return answer({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
 }
 
+/** Whoever reads later what was done knows no refs. */
+function withTargetName({ args }: ToolCall, { response }: ToolCallResult): ToolCall['args'] {
+  const { clickTarget, typedIntoField } = response;
+  const name = isRecord(clickTarget) ? clickTarget.accessibleName || clickTarget.text : typedIntoField;
+  return { ...args, label: args.label || name };
+}
+
 async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.actionPaths.executeAction(call, context);
-  if (isDeed(call, result)) runtime.deeds.add(formatLoopAttempt(call.name, call.args));
+  if (isDeed(call, result)) runtime.deeds.add(formatLoopAttempt(call.name, withTargetName(call, result)));
+  if (isMove(call, result)) runtime.moves.add(formatMove(call));
   const { storedAssets, tabCount } = result.response;
   runtime.turn.hasTwoTabs ||= Number(tabCount) > 1;
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {

@@ -30,6 +30,7 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> implements Explor
   currentProjectName: string | null = null;
   currentSessionKind: string | null = null;
   readonly deeds = new Set<string>();
+  readonly moves = new Set<string>();
   knownAttachments: AttachmentMeta[] = [];
 
   lastClassifiedError: ClassifiedBrowserError | undefined;

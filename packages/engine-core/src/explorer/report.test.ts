@@ -495,6 +495,25 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
   expect(runtime.getResult().isSummaryClear).toBeUndefined();
 });
 
+test('a report is held against what the browser has recorded, and whoever insists has looked again', async () => {
+  const sentence = 'The order was placed.';
+  const answers = [
+    { sentence, fact: 'alert "Card declined" appeared' },
+    { sentence: 'Nobody has said this.', fact: 'alert "Card declined" appeared' },
+    { sentence, fact: 'Nobody has recorded this.' },
+  ];
+  const model = fakeModel(async () =>
+    modelAnswer(callTool('return_answer', { faults: [], denied: answers })),
+  );
+  const { runtime, answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
+  const changes = [{ what: 'came', role: 'alert', name: 'Card declined' }];
+  runtime.loopEvidence.actionsOfRun = [{ toolName: 'click_at', label: 'Pay', changes } as never];
+  const { status, instruction } = await answerTo('assistant_v2_report', report({ summary: sentence }));
+  expect(status).toBe('denied_by_records');
+  expect(String(instruction).match(/The order was placed|Card declined/g)).toHaveLength(2);
+  expect(await answerTo('assistant_v2_report', report({ summary: sentence }))).toEqual({ status: 'ok' });
+});
+
 test('an app that has crashed on a phone is no sound one, whatever the report leaves out', async () => {
   const note = describeClosedApp('com.shop');
   const model = fakeModel(async ({ prompt }) => {

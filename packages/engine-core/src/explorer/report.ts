@@ -5,6 +5,7 @@ import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loo
 import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../ground/postMessage.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
+import { askAboutDeniedWords } from './deniedWords.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { askAboutEmptyInbox } from './emailGates.ts';
 import {
@@ -66,6 +67,7 @@ const GATES: readonly ReportGate[] = [
   inOneAnswer(
     askAboutRefusedIssues,
     askAboutUnfiledFaults,
+    askAboutDeniedWords,
     tellUnusedControls,
     requireKnownAddresses,
     requireSoundPlan,

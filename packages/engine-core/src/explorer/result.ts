@@ -1,7 +1,7 @@
 // What an Explorer hands back, whoever or whatever ended its turn.
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
 import { type ExplorerResult, LOOKED_AT } from '../contracts/explorer.ts';
-import type { RunLoopResult } from '../contracts/loop.ts';
+import type { RunLoopResult, ToolCall } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
@@ -11,7 +11,8 @@ import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
 import { extractLoggedObservations } from './observationCoverage.ts';
 import type { Explorer } from './types.ts';
 
-const MOST_DEEDS = 40;
+/** The first of them may be all that was done for a part of the request. */
+const MOST_DEEDS = 200;
 
 /** The turn's outcome with everything that the runtime knows besides. Never throws. */
 export function getResult(runtime: Explorer): ExplorerResult {
@@ -22,12 +23,14 @@ export function getResult(runtime: Explorer): ExplorerResult {
   // A phone has no addresses.
   const looks = turn.isLookEnough ? [LOOKED_AT + (visitedUrls.join(', ') || 'the app')] : [];
   const deeds = [...runtime.deeds, ...looks].slice(-MOST_DEEDS);
+  const moves = [...runtime.moves].slice(-MOST_DEEDS);
   return {
     ...result,
     ...(deeds.length > 0 && { deeds }),
     observationCount: extractLoggedObservations(runtime).length,
     ...(revealedFacts.length > 0 && { revealedFacts }),
     ...(visitedUrls.length > 0 && { visitedUrls }),
+    ...(moves.length > 0 && { moves }),
     ...(turn.notices.length > 0 && { notices: turn.notices }),
   };
 }
@@ -131,6 +134,13 @@ export function extractLoopAttemptedActions(trace: readonly TraceEntry[]): strin
     .map(({ text, isRepeated }) => (isRepeated ? `${text} (repeated)` : text));
 }
 
+export function formatMove({ name, args }: ToolCall): string {
+  if (name === 'switch_layout') return `change the view to ${args.width}x${args.height}`;
+  if (name === 'navigate') return `open or reload ${textArgument(args.url)}`;
+  if (name === 'wait') return `wait ${args.seconds ?? 2} seconds`;
+  return formatLoopAttempt(name, args);
+}
+
 export function formatLoopAttempt(toolName: string, input: Record<string, unknown>): string {
   const [url, label, credentialName, direction] = ['url', 'label', 'credentialName', 'direction'].map(name =>
     textArgument(input[name]),
@@ -141,7 +151,8 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     case 'click_at':
     case 'click':
     case 'double_click_at':
-    case 'right_click_at': {
+    case 'right_click_at':
+    case 'hover_at': {
       const target = label || textArgument(input.ref) || textArgument(input.elementRef);
       return `${toolName} ${target || 'on menu/page control'}`;
     }

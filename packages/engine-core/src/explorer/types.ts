@@ -24,6 +24,8 @@ export interface Explorer extends BaseRuntime<ExplorerDeps> {
   currentSessionKind: string | null;
   /** What this agent has done with the app since it exists, each thing once. Looking is none of it. */
   readonly deeds: Set<string>;
+  /** Reloads, waits and the like. */
+  readonly moves: Set<string>;
   /** All files that the user attached since this agent exists. */
   knownAttachments: AttachmentMeta[];
 
@@ -61,6 +63,8 @@ export class ExplorerTurn {
   hasReadSummary = false;
   /** There were none in this one. */
   clearSummary: string | undefined;
+  /** Its report was held against what the browser has recorded. */
+  hasComparedReport = false;
   /** From the ordinary way to where others have not looked. */
   timesSentFurther = 0;
   /** Controls that it was told it has not used. */

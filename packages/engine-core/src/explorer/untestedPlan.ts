@@ -10,10 +10,20 @@ import type { ReportGate } from './reportGates.ts';
 import type { Explorer } from './types.ts';
 
 const DEEDS = actionsOf(...INPUTS);
+const MOVES = actionsOf(
+  ...(['navigate', 'tab', 'resize', 'scroll', 'swipe', 'hover', 'wait', 'launch', 'install', 'ask'] as const),
+);
 
 /** Whether the agent has used the app. Who opens a page and scrolls has only looked at it. */
-export const isDeed = ({ name }: ToolCall, { isMetaTool, response }: ToolCallResult): boolean =>
-  !isMetaTool && response.status === 'ok' && !response.error && DEEDS.has(name);
+export const isDeed = ({ name }: ToolCall, result: ToolCallResult): boolean =>
+  DEEDS.has(name) && hasWorked(result);
+
+/** No use of the app by itself, but all that it takes to see what outlasts a reload, or shows under the pointer. */
+export const isMove = ({ name }: ToolCall, result: ToolCallResult): boolean =>
+  MOVES.has(name) && hasWorked(result);
+
+const hasWorked = ({ isMetaTool, response }: ToolCallResult): boolean =>
+  !isMetaTool && response.status === 'ok' && !response.error;
 
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is

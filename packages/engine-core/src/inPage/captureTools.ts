@@ -7,7 +7,7 @@ import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from '
 import { type ShownState, shownStates } from './capture/shownStates.ts';
 import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
-import { effectWatch } from './changes/effectWatch.ts';
+import { entryHasChanged, lastChange } from './changes/effectWatch.ts';
 import { now } from './changes/time.ts';
 import { takeSilentScripts } from './changes/workers.ts';
 import { shadowTrees } from './domObserver.ts';
@@ -98,8 +98,9 @@ export const captureTools = {
 
   isPdf: (): boolean => document.contentType === 'application/pdf',
 
-  /** Not what changes all the time anyway. */
-  hasChangedSinceGlance: (): boolean => (effectWatch.lastChange ?? 0) > lastGlance,
+  /** Not what changes all the time anyway, unless it stands beside this element. */
+  hasChangedSinceGlance: (element?: Element): boolean =>
+    lastChange > lastGlance || (element !== undefined && entryHasChanged(element, lastGlance)),
 
   hideClickMark: (): void => showClickMark(undefined),
 

@@ -6,6 +6,7 @@ import { fileInputTools } from './fields/fileInputs.ts';
 import { approachField, focus, focusedField, selectPart } from './fields/focusing.ts';
 import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
 import { lastKey } from './fields/lastKey.ts';
+import { holdsSecret, keepSecret, sendFormHere } from './fields/secretField.ts';
 import { chooseOptions, type Setting, setValue, tellChange } from './fields/setValue.ts';
 
 /** The field that receives an input: the one that is being written, or else whatever has the focus. */
@@ -20,6 +21,9 @@ export const fieldTools = {
   textLeft,
   endKeyGuard,
   lastKey,
+  sendFormHere,
+  keepSecret,
+  holdsSecret,
 
   /** Selects what a field holds, so that the next key replaces it. False where only the keyboard can do that. */
   selectFieldText(): boolean {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'playwright-core';
 import { watchForEffect } from '../activity/settle.ts';
 import { explainObstacle } from '../clicking/click.ts';
@@ -61,7 +62,9 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     const isTakenIn = seen !== undefined && (seen.opaque || seen.frame !== from.frame);
     const hasMoved = from.opaque || isTakenIn || (await askPage(from.frame, 'hasDragged').catch(() => true));
     if (hasMoved) return {};
-    return { metadata: { note: `Nothing has moved: after the drag, ${from.name} is where it was before.` } };
+    // Who has no name for an empty column names its heading, where most boards take nothing.
+    const note = `Nothing has moved: after the drag, ${from.name} is where it was before. If it was let go on a heading, try a point in the space below it.`;
+    return { metadata: { note } };
   },
 };
 
@@ -108,6 +111,8 @@ function isInWindow(page: Page, { x, y }: Point): boolean {
 }
 
 const STEPS = 10;
+/** Columns and cards that can be clicked too are often only taken up by a button that rests on them this long. */
+const HOLD_MS = 300;
 
 /** Answers whether there was a destination. */
 async function dragMouse(
@@ -118,6 +123,7 @@ async function dragMouse(
   await mouse.move(from.x, from.y);
   await mouse.down();
   try {
+    await pause(HOLD_MS);
     // Nothing counts as dragged before it has moved a little.
     await mouse.move(from.x + 4, from.y + 4, { steps: 2 });
     const to = await findDestination();

@@ -58,6 +58,18 @@ const REACHED: Case[] = [
     hits: 'go',
   },
   {
+    what: 'a day of a calendar that listens for the release once the press has been drawn',
+    html: `<div onmousedown="requestAnimationFrame(() => setTimeout(() => addEventListener('mouseup', () => hits.push('new event'), { once: true })))">18</div>`,
+    label: '18',
+    hits: 'new event',
+  },
+  {
+    what: 'a shrunken box by the one that is drawn beside it',
+    html: `<p><input type="checkbox" aria-label="Pick" style="position:absolute;width:1px;height:1px;margin:-1px;overflow:hidden;clip:rect(0,0,0,0)"><a id="drawn" ${at('left:0;top:0;width:18px;height:18px')}></a></p>`,
+    line: 'checkbox "Pick"',
+    hits: 'drawn',
+  },
+  {
     what: 'a tag whose wide wrapper the outline names in its place',
     html: `<div id="row" style="cursor:pointer"><div><span id="tag">Red</span></div></div>`,
     line: 'Red',
@@ -210,14 +222,20 @@ test.each(REACHED)(
     if (first) await act('click_at', { label: first });
     const target: Record<string, unknown> = line ? { ref: refOf(await act('snapshot'), line) } : { label };
     const answer = await act('click_at', target);
-    expect([await hits(), answer.metadata?.error, answer.metadata?.note]).toEqual([
-      expected,
-      undefined,
-      undefined,
-    ]);
+    expect([await hits(), answer.metadata?.error]).toEqual([expected, undefined]);
+    // Nothing that these pages do shows.
+    expect([undefined, 'Nothing on the page has reacted to this click.']).toContain(answer.metadata?.note);
     expect(answer.metadata).toMatchObject(metadata ?? {});
   },
 );
+
+test('a click on a dead button says so, and one that only sends something does not', async () => {
+  await show(`<button>Dead</button><button onclick="fetch('/slow')">Pay</button>`);
+  expect((await act('click_at', { label: 'Dead' })).metadata?.note).toContain(
+    'Nothing on the page has reacted',
+  );
+  expect((await act('click_at', { label: 'Pay' })).metadata?.note).toBeUndefined();
+});
 
 /** On a scale of 0 to 1000, as models count. The window is 1280 by 720. */
 const point = (x: number, y: number) => ({ x: (x / 1280) * 1000, y: (y / 720) * 1000 });
@@ -498,6 +516,32 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Cy', 'Bo')).toBeUndefined();
   expect(await names()).toBe('Cy\nBo\nAda');
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
+});
+
+test('a column is dragged that is only taken up by a button that rests on it', async () => {
+  await show(`<table><tr><th>City</th><th>Status</th></tr></table><script>
+    let waiting, held;
+    addEventListener('mousedown', ({ target }) => { waiting = setTimeout(() => { held = target; }, 250); });
+    addEventListener('mouseup', ({ clientX, clientY }) => {
+      clearTimeout(waiting);
+      if (held) document.elementFromPoint(clientX, clientY).before(held);
+    });
+  </script>`);
+  const { metadata } = await act('drag_and_drop', { label: 'Status', destinationLabel: 'City' });
+  expect(metadata?.note).toBeUndefined();
+  expect(await page.textContent('tr')).toBe('StatusCity');
+});
+
+test('the page after a drag is told when its board has taken over the card', async () => {
+  await show(`<ul aria-label="Doing"><li role="button" id="card">Call printer</li></ul><ul aria-label="Done"><li>Draft budget</li></ul><script>
+    onpointerup = () => { card.style.cssText = 'transition: transform .35s; transform: translateY(50px)'; };
+    card.ontransitionend = () => { card.style.cssText = ''; document.querySelector('ul + ul').append(card); };
+  </script>`);
+  const { aiSnapshot = '' } = await act('drag_and_drop', {
+    label: 'Call printer',
+    destinationLabel: 'Draft budget',
+  });
+  expect(aiSnapshot.indexOf('Call printer')).toBeGreaterThan(aiSnapshot.indexOf('"Done"'));
 });
 
 test('a drag to a place further down that moves nothing says so', async () => {

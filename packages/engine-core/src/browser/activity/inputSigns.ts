@@ -1,5 +1,5 @@
 import type { Download, Page, Request } from 'playwright-core';
-import { frameOf, type SentRequest } from './requestLog.ts';
+import { frameOf, isForDocument, type SentRequest } from './requestLog.ts';
 
 /** Answers that leave the page where it is. */
 const NO_CONTENT = [204, 205];
@@ -50,7 +50,7 @@ export class InputSigns {
 
   sent(request: Request, details: SentRequest): void {
     if (details.isRoutine) return;
-    const isJourney = request.isNavigationRequest() && !frameOf(request)?.parentFrame();
+    const isJourney = isForDocument(request);
     if (isJourney) this.journeys.set(request, details);
     else this.unanswered.add(request);
     if (!isJourney && details.isAwaited) this.awaited.add(request);

@@ -69,7 +69,9 @@ export class RequestLog {
     const type = request.resourceType();
     const sentAt = performance.now();
     const isWrite = WRITES.includes(method) && !BACKGROUND.includes(type);
-    const { rhythm, isLasting } = this.kindOf(method, url);
+    const kind = this.kindOf(method, url);
+    if (isForDocument(request)) this.forgetRhythms(kind);
+    const { rhythm, isLasting } = kind;
     const isRoutine = BACKGROUND.includes(type) || rhythm.isRoutine(sentAt, lastInput);
     const followsInput = sentAt - lastInput < FOLLOWS_MS;
     // A save that was slow once is as important the next time.
@@ -118,6 +120,11 @@ export class RequestLog {
     return [...this.open.values()].filter(({ status }) => status === undefined);
   }
 
+  /** What every page asks for as it begins comes as often as an agent opens one, and is no less waited for. */
+  private forgetRhythms(ofDocument: RequestKind): void {
+    for (const kind of this.kinds.values()) if (kind !== ofDocument) kind.rhythm = new Rhythm();
+  }
+
   private kindOf(method: string, url: string): RequestKind {
     const name = `${method} ${url.split('?')[0]}`;
     const kind = this.kinds.get(name) ?? { rhythm: new Rhythm(), isLasting: false };
@@ -126,6 +133,10 @@ export class RequestLog {
     return kind;
   }
 }
+
+/** For a new page, not for what stands in a frame. */
+export const isForDocument = (request: Request): boolean =>
+  request.isNavigationRequest() && !frameOf(request)?.parentFrame();
 
 function isToOwnServer(request: Request): boolean {
   const page = frameOf(request)?.page().url();

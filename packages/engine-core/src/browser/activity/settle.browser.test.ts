@@ -161,6 +161,28 @@ test.each(Object.keys(WAYS))('a page that gets there %s is told as it is in the 
   }
 });
 
+/** Draws itself in many small steps, as frameworks do, and only then asks for its data. */
+const SLOW_APP = `<h1>Shop</h1><script src="/start.js?ms=1100"></script><script>
+  const { port1, port2 } = new MessageChannel();
+  const end = performance.now() + 150;
+  port1.onmessage = () => {
+    for (const start = performance.now(); performance.now() < start + 5; );
+    if (performance.now() < end) port2.postMessage(0);
+    else fetch('/api?ms=300').then(() => { document.querySelector('h1').textContent = 'Orders' });
+  };
+  port2.postMessage(0);
+</script>`;
+
+test('an application is told with its data, however often it is opened', async () => {
+  const { url, close } = await startTestApp({ '/orders': SLOW_APP, '/start.js': '' });
+  const slow = stand.openSession();
+  const told = [];
+  for (let time = 1; time <= 4; time += 1)
+    told.push((await slow.act('navigate', { url: `${url}/orders` })).aiSnapshot?.includes('Orders'));
+  close();
+  expect(told).toEqual([true, true, true, true]);
+});
+
 test('nobody waits for clocks, for reports about visitors, for a server without news, or for answers that the page does not read', async () => {
   await act('navigate', { url: `${app.url}/listening` });
   await act('wait', { seconds: 3 });

@@ -1,6 +1,6 @@
 import type { EnvState } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { captureMoment } from './captureMoment.ts';
+import { captureMoment, type Moment } from './captureMoment.ts';
 import { maskTypedSecrets } from './maskPasswords.ts';
 import { showsPdf, waitUntilDrawn } from './pdf.ts';
 import { takePicture } from './picture.ts';
@@ -32,6 +32,27 @@ const LONGEST_READ = 60_000;
 const tellLength = (lines: number): string =>
   `The outline of this page has ${lines.toLocaleString('en')} lines, and you may get only the first of them. What is not in it can still be there: scroll and look at the picture, search for a text with wait_for_element, or name a control by its label.`;
 
+async function look(session: BrowserSession, taken?: string): Promise<Moment> {
+  const moment = await captureMoment(session.page, session.view, taken);
+  session.activity.forgetScripts(moment.silentScripts);
+  return moment;
+}
+
+/** Hides what agents may not read, and gives things the names by which they know them. */
+function prepare({ page, view, guards: { secrets } }: BrowserSession, { outline, documentId }: Moment): void {
+  if (!outline) return;
+  if (secrets.all.length > 0) maskTypedSecrets(outline, text => secrets.isIn(text));
+  view.outlines.keepReferences(outline, { page, documentId });
+}
+
+/** For the service itself: the agent is told with the next picture. */
+export async function lookAgain(session: BrowserSession): Promise<void> {
+  const moment = await look(session, '');
+  prepare(session, moment);
+  const { outlines } = session.view;
+  if (moment.outline && moment.documentId === outlines.documentId) outlines.see(moment.outline);
+}
+
 /** Picture, outline, canvas flag and DOM report of one moment. Throws when the page has crashed or is closed. */
 export async function captureState(
   session: BrowserSession,
@@ -41,37 +62,31 @@ export async function captureState(
   view.news.listen(page);
   const start = performance.now();
   const spent = () => performance.now() - start;
-  const look = async (taken = picture?.screenshot) => {
-    const moment = await captureMoment(page, view, taken);
-    session.activity.forgetScripts(moment.silentScripts);
-    return moment;
-  };
-  let moment = await look();
-  if (moment.isTorn && spent() < SECOND_CHANCE_MS) moment = await look();
+  const lookOnce = () => look(session, picture?.screenshot);
+  let moment = await lookOnce();
+  if (moment.isTorn && spent() < SECOND_CHANCE_MS) moment = await lookOnce();
   // What nobody could read may pass for what is not there, and to ask again costs an agent more than to wait.
   while (!moment.outline && spent() < session.host.patience.busyPage && !session.signal.aborted)
-    moment = await look();
+    moment = await lookOnce();
   if (!moment.screenshot && moment.outline && view.isLastChance) {
     const late = await takePicture(page, {}, LAST_PATIENCE_MS).catch(() => undefined);
-    if (late) moment = await look(late);
+    if (late) moment = await look(session, late);
   }
 
   const isPdf = moment.outline?.length === 0 && (await showsPdf(page));
   if (isPdf && !picture) {
     await waitUntilDrawn(session);
-    moment = await look();
+    moment = await lookOnce();
   }
 
   const { screenshot, url, documentId, outline, canvasShare } = moment;
-  const { guards } = session;
-  if (outline && guards.secrets.all.length > 0) maskTypedSecrets(outline, text => guards.secrets.isIn(text));
+  prepare(session, moment);
   const unread = outline ? outline.length === 0 && !isPdf && 'blank' : 'late';
   if (isPdf) session.note(PDF);
   else if (unread === 'late') session.note(LATE);
   else if (unread && canvasShare === 0 && url !== 'about:blank') session.note(BLANK);
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);
-  if (outline) view.outlines.keepReferences(outline, { page, documentId });
   const domChanges = view.news.describe();
   const changes = view.changes.since(moment, domChanges);
   const described = outline && view.outlines.describe(outline, { page, documentId }, full);

@@ -38,7 +38,7 @@ export class ChangeLog {
 }
 
 /** They came and went again between two looks, so no outline holds them. */
-const messagesIn = (domChanges: string | undefined): PageChange[] =>
+export const messagesIn = (domChanges: string | undefined): PageChange[] =>
   getTransientDomAnnotationLines(domChanges)
     .filter(line => !line.includes(SEEN_BEFORE))
     .map(line => ({ what: 'came', role: 'status', name: transientAnnotationText(line) }));

@@ -22,23 +22,10 @@ interface NamedDocument {
   kept: KeptReferences;
 }
 
-export interface NamedThing {
-  role: string;
-  name: string;
-  /** It has no name, only this text. */
-  isText?: boolean;
-}
-
 /** What stands in them is no name, and neither is a mere number. */
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
-const LONGEST_LABEL = 80;
 
-function thingOf({ role, name, text }: OutlineElement): NamedThing | undefined {
-  if (!/\p{L}/u.test(name || text || '')) return undefined;
-  if (name) return { role, name };
-  const isLabel = text && text.length <= LONGEST_LABEL && !FIELDS.has(role);
-  return isLabel ? { role, name: text, isText: true } : undefined;
-}
+const nameOf = ({ role, name, text }: OutlineElement): string => name || (FIELDS.has(role) ? '' : text) || '';
 
 const isControl = ({ cursor, role }: OutlineElement): boolean =>
   cursor !== undefined || isInteractiveClickTarget({ tag: '', role });
@@ -51,6 +38,20 @@ const inWords = (node: OutlineElement): string =>
     .replace(/^- /, '')
     .replace(/:$/, '');
 
+/** Those with a reference: nothing can be done with others. */
+function nodesWhere(
+  nodes: readonly OutlineNode[],
+  test: (node: OutlineElement) => boolean,
+  found: OutlineElement[] = [],
+): OutlineElement[] {
+  for (const node of nodes) {
+    if (typeof node === 'string') continue;
+    if (node.ref && test(node)) found.push(node);
+    nodesWhere(childrenOf(node), test, found);
+  }
+  return found;
+}
+
 const MOST_ALIKE = 5;
 const FEW_CHARS = 2000;
 const MOST_CHANGED = 0.8;
@@ -61,12 +62,12 @@ export class KnownOutlines {
   /** The agent has read one of these last. */
   private last: OutlineNode[][] = [];
   private isForAgent = true;
+  /** The page when it was last looked at, also where nobody was told. */
+  private now: readonly OutlineNode[] = [];
   /** What the agent went by when it wrote the answer that is being carried out. */
   private read: readonly OutlineNode[] = [];
   /** What it has written or chosen with that answer until now. */
   private written: string[] = [];
-  /** What each reference has stood for, where nothing else was called so. */
-  private readonly named = new Map<string, NamedThing>();
   /** By tab: whoever comes back to one finds everything as it was called there. */
   private readonly tabs = new WeakMap<Page, NamedDocument>();
   private readonly pageNames = new PageNames();
@@ -124,10 +125,20 @@ export class KnownOutlines {
     if (typeof text === 'string') this.written.push(...withoutMarks(text));
   }
 
-  /** Whether earlier actions of the same answer have made another thing of it than the agent means. */
-  otherPlaceOf = (known: string) => otherPlaceOf(known, this.read, this.last.at(-1) ?? [], this.written);
+  /** Whether the page, or earlier actions of the same answer, have made another thing of it than the agent means. */
+  otherPlaceOf(known: string, refNow = known) {
+    return otherPlaceOf(known, this.read, this.now, this.written, refNow);
+  }
 
-  isInLast = (known: string): boolean => this.nodesWhere(({ ref }) => ref === known).length > 0;
+  /** What the page has drawn anew since the agent was told of it: the only thing that was called so, and still is. */
+  successorOf(known: string): string | undefined {
+    const told = this.last.at(-1) ?? [];
+    const [thing] = nodesWhere(told, ({ ref }) => ref === known);
+    if (!thing || !/\p{L}/u.test(nameOf(thing))) return undefined;
+    const isLike = (node: OutlineElement) => node.role === thing.role && nameOf(node) === nameOf(thing);
+    const [before, after] = [told, this.now].map(outline => nodesWhere(outline, isLike));
+    return before!.length === 1 && after!.length === 1 ? after![0]!.ref : undefined;
+  }
 
   hasKnown = (ref: string): boolean => this.roles.has(ref);
 
@@ -136,9 +147,7 @@ export class KnownOutlines {
     const role = this.roles.get(known);
     if (!role) return undefined;
     const alike = this.nodesWhere(node => node.role === role);
-    // It has gone since the last look, and the next one tells what came.
-    const isOld = alike.some(({ ref }) => ref === known);
-    return isOld || alike.length > MOST_ALIKE ? [] : alike.map(inWords);
+    return alike.length > MOST_ALIKE ? [] : alike.map(inWords);
   }
 
   /** References of all controls that the last outline calls by this name. */
@@ -163,31 +172,10 @@ export class KnownOutlines {
     return key && alike.length <= MOST_ALIKE ? alike.map(inWords) : [];
   }
 
-  /** What a reference stood for that is gone by now. Nothing when several things had that name. */
-  thingCalled(ref: string): NamedThing | undefined {
-    return this.named.get(ref);
-  }
-
-  private remember(outline: readonly OutlineNode[]): void {
-    const called = new Map<string, { thing: NamedThing; refs: string[] }>();
-    const note = (node: OutlineNode): void => {
-      if (typeof node === 'string') return;
-      const { ref } = node;
-      if (ref) this.roles.set(ref, node.role);
-      const thing = ref && thingOf(node);
-      if (thing) {
-        const key = `${thing.role} ${thing.isText} ${thing.name}`;
-        const known = called.get(key);
-        if (known) known.refs.push(ref);
-        else called.set(key, { thing, refs: [ref] });
-      }
-      childrenOf(node).forEach(note);
-    };
-    outline.forEach(note);
-    for (const { thing, refs } of called.values()) {
-      for (const ref of refs) this.named.delete(ref);
-      if (refs.length === 1) this.named.set(refs[0]!, thing);
-    }
+  /** To be called with each outline of the document that was shown last, whether or not the agent is told of it. */
+  see(outline: readonly OutlineNode[]): void {
+    this.now = outline;
+    for (const { ref, role } of this.nodesWhere(() => true)) this.roles.set(ref!, role);
   }
 
   /** References of whatever holds this text in its own. */
@@ -205,17 +193,12 @@ export class KnownOutlines {
     return this.nodesWhere(test).flatMap(({ ref }) => ref ?? []);
   }
 
-  private nodesWhere(test: (node: OutlineElement) => boolean): OutlineElement[] {
-    const search = (node: OutlineNode): OutlineElement[] => {
-      if (typeof node === 'string') return [];
-      return [...(node.ref && test(node) ? [node] : []), ...childrenOf(node).flatMap(search)];
-    };
-    return (this.last.at(-1) ?? []).flatMap(search);
-  }
+  private nodesWhere = (test: (node: OutlineElement) => boolean): OutlineElement[] =>
+    nodesWhere(this.now, test);
 
   /** What the page said when it was last looked at. */
   get lastText(): string {
-    return writeOutline(this.last.at(-1) ?? []).join('\n');
+    return writeOutline(this.now).join('\n');
   }
 
   /** The runtime looks for itself, and perhaps passes the next outline on to an agent that has seen none before. */
@@ -237,11 +220,10 @@ export class KnownOutlines {
     const { isForAgent } = this;
     const known = isSame ? this.last : [];
     if (!isSame) {
-      this.named.clear();
       this.replaced.clear();
       this.roles.clear();
     }
-    this.remember(outline);
+    this.see(outline);
     this.shown = shown;
     this.last = isForAgent ? [outline] : [...known.slice(-1), outline];
     this.isForAgent = true;

@@ -3,6 +3,8 @@ import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts'
 
 /** What the screen shows in place of a password, whatever its length. */
 const MASK = '••••••••';
+/** Whoever tests "Show password" has to see that it does. */
+const SHOWN = '(the stored password, readable)';
 const FIELD_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 /** On a slow machine an ordinary text must not pass for a password. */
 const ANSWER_LIMIT_MS = 5000;
@@ -66,7 +68,7 @@ async function isPasswordField(page: Page, ref: string | undefined): Promise<boo
 export function maskTypedSecrets(nodes: readonly OutlineNode[], isSecret: (text: string) => boolean): void {
   for (const node of nodes) {
     if (typeof node === 'string') continue;
-    if (node.text && FIELD_ROLES.includes(node.role) && isSecret(node.text)) node.text = MASK;
+    if (node.text && FIELD_ROLES.includes(node.role) && isSecret(node.text)) node.text = SHOWN;
     maskTypedSecrets(childrenOf(node), isSecret);
   }
 }

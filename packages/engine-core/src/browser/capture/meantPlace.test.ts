@@ -44,3 +44,17 @@ test('an entry that the app has put elsewhere under its new name is not taken fo
   const [read, now] = [list('Desk', 'Rug', 'Vase'), list('Art', 'Desk', 'Vase')];
   for (const ref of ['b0', 'b1']) expect(otherPlaceOf(ref, read, now, ['Art'])).toBeDefined();
 });
+
+test('of two entries that say the same, each is as good as the other, but not under another caption', () => {
+  const [read, now] = [list('Bread', 'Milk', 'Eggs', 'Milk'), list('Milk', 'Eggs', 'Milk')];
+  expect(otherPlaceOf('b1', read, [...list('Salt'), ...read.slice(1)], [])).toBeUndefined();
+  expect(otherPlaceOf('b1', read, now, []), 'the row has become that of the eggs').toBeDefined();
+
+  const ask = (...questions: string[]): OutlineNode[] =>
+    questions.flatMap((text, place) => [
+      { role: 'heading', name: text },
+      { role: 'group', children: [{ role: 'radio', name: 'Yes', ref: `y${place}` }] },
+    ]);
+  expect(otherPlaceOf('y1', ask('Car?', 'Dog?'), ask('Car?', 'Which?', 'Dog?'), [])).toBeDefined();
+  expect(otherPlaceOf('y0', ask('Car?', 'Dog?'), ask('Car?', 'Which?', 'Dog?'), [])).toBeUndefined();
+});

@@ -15,9 +15,11 @@ interface Place {
   texts: string[];
   /** No place beside it says just the same. */
   isUnique: boolean;
-  /** What the places beside it say. Those before it are all there is to tell one from another that says the same. */
+  /** What the places beside it say. */
   others: string[];
   index: number;
+  /** What tells it from another that says the same: the caption before it, and of a cell where it stands. */
+  before: string;
   isCell: boolean;
 }
 
@@ -30,9 +32,11 @@ export function otherPlaceOf(
   read: readonly OutlineNode[],
   now: readonly OutlineNode[],
   written: readonly string[],
+  /** Another one, where it was drawn anew. */
+  refNow = ref,
 ): { was: string; is: string } | undefined {
   if (read === now) return undefined;
-  const [then, today] = [pathTo(ref, read), pathTo(ref, now)];
+  const [then, today] = [pathTo(ref, read), pathTo(refNow, now)];
   if (!then || !today) return undefined;
   const { role, name } = then.at(-1)!;
   const isTwin = (node: OutlineNode): boolean =>
@@ -42,7 +46,10 @@ export function otherPlaceOf(
     const [before, after] = [besidesOf(then, height, read), besidesOf(today, height, now)];
     const isOneOfSeveral = [before, after].some(besides => besides.filter(holdsTwin).length > 1);
     if (!isOneOfSeveral) continue;
-    const [was, is] = [placeIn(before, then.at(-height)!), placeIn(after, today.at(-height)!)];
+    const [was, is] = [
+      placeIn(before, then.at(-height)!, holdsTwin),
+      placeIn(after, today.at(-height)!, holdsTwin),
+    ];
     if (was.texts.length > MOST_TEXTS) break;
     if (!isSame(was, is) && !isWritten(was, is, written)) return { was: inShort(was), is: inShort(is) };
   }
@@ -51,11 +58,28 @@ export function otherPlaceOf(
 
 function isSame(was: Place, is: Place): boolean {
   if (was.isUnique && is.isUnique && String(was.texts) === String(is.texts)) return true;
-  if (was.own.length === 0)
-    return String(beforeIt(was)) === String(beforeIt(is)) && String(was.texts) === String(is.texts);
+  if (hasCounted(was, is)) return true;
+  if (was.own.length === 0) return was.before === is.before && String(was.texts) === String(is.texts);
   const kept = was.own.filter(text => is.own.includes(text));
   return kept[0] === was.own[0] || kept.length * 2 > was.own.length;
 }
+
+/** "Ada, for 5 s" counts on, but is still Ada's. One number may change where the rest tells it from all beside it. */
+function hasCounted(was: Place, is: Place): boolean {
+  const [before, after] = [wordsOf(was.texts), wordsOf(is.texts)];
+  const kept = before.filter((word, index) => word === after[index]);
+  const [counted = '', ...more] = before.filter(word => !kept.includes(word));
+  const shape = (word = '') => word.replace(/\d+/g, '0');
+  if (before.length !== after.length || more.length > 0) return false;
+  const isAlike = (text: string) => kept.every(word => wordsOf([text]).includes(word));
+  return (
+    /\d/.test(counted) &&
+    shape(counted) === shape(after[before.indexOf(counted)]) &&
+    ![...was.others, ...is.others].some(isAlike)
+  );
+}
+
+const wordsOf = (texts: readonly string[]): string[] => String(texts).split(/[\s,]+/);
 
 /** The agent itself has written into it, and all else stands as it was. */
 function isWritten(was: Place, is: Place, written: readonly string[]): boolean {
@@ -72,22 +96,32 @@ const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts
 const besidesOf = (path: readonly OutlineElement[], height: number, outline: readonly OutlineNode[]) =>
   path.length > height ? childrenOf(path.at(-height - 1)!) : outline;
 
-function placeIn(besides: readonly OutlineNode[], place: OutlineElement): Place {
+function placeIn(
+  besides: readonly OutlineNode[],
+  place: OutlineElement,
+  holdsTwin: (node: OutlineNode) => boolean,
+): Place {
   const beside = besides.filter(each => each !== place).map(textsIn);
   const known = new Set(beside.flat());
   const texts = textsIn(place);
   const others = beside.map(String);
+  const index = besides.indexOf(place);
+  const isCell = CELLS.has(place.role);
+  const captions = besides.slice(0, index).filter(each => !holdsTwin(each));
   return {
     own: texts.filter(text => LETTER.test(text) && !known.has(text)),
     texts,
     isUnique: !others.includes(String(texts)),
     others,
-    index: besides.indexOf(place),
-    isCell: CELLS.has(place.role),
+    index,
+    isCell,
+    before: String(
+      isCell ? others.slice(0, index).filter(Boolean) : (captions.map(textsIn).findLast(hasText) ?? ''),
+    ),
   };
 }
 
-const beforeIt = ({ others, index }: Place): string[] => others.slice(0, index).filter(Boolean);
+const hasText = (texts: readonly string[]): boolean => texts.length > 0;
 
 function pathTo(ref: string, nodes: readonly OutlineNode[]): OutlineElement[] | undefined {
   for (const node of nodes) {

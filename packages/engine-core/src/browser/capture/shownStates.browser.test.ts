@@ -139,3 +139,12 @@ test('a click on a greyed entry that does nothing says so', async () => {
   expect((await act('click_at', { label: 'Undo' })).metadata?.note).toContain('li "Undo" is greyed out');
   expect((await act('click_at', { label: 'Copy' })).metadata?.note).toBeUndefined();
 });
+
+test('tells that a menu has gone beyond the edge of a smaller window', async () => {
+  const html = `<style>@media (max-width: 600px) { nav { position: fixed; left: -300px; width: 200px } }</style><nav><a href="/a">Inbox</a> <a href="/b">Sent</a></nav><p>Mail</p>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('snapshot')).aiSnapshot).not.toContain('hidden');
+  const { aiSnapshot } = await act('switch_layout', { width: 390, height: 844 });
+  await act('switch_layout', { width: 1280, height: 720 });
+  expect(aiSnapshot).toContain('[looks=hidden]');
+});

@@ -43,7 +43,8 @@ export async function click(
     // People rest on a thing before they press it, and icons become others under the pointer. Real controls stay.
     if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch, endsInput] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
-    const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, endsInput });
+    const isHeld = endsInput || !planned.isControl;
+    const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, isHeld });
     if (!missed) {
       noteClick(page, aim.point);
       markClick(session, aim.point);

@@ -4,6 +4,9 @@ import { clickAtInteractiveDescendEnabled, clickEffectMode } from '../../ground/
 import type { BrowserSession } from '../sessions/session.ts';
 import type { PlannedClick } from './planClick.ts';
 
+/** The outline may tell that the control has the focus now, which reads as if it were on. */
+const NO_EFFECT = 'Nothing on the page has reacted to this click.';
+
 /** What a click's answer says about its effect. */
 export function judgeClick(
   session: BrowserSession,
@@ -37,6 +40,6 @@ export function judgeClick(
   return {
     ...(mode !== 'off' && { effectObserved: observed }),
     ...(!observed && isBeyondControls && { noObservedEffect: true }),
-    ...(!observed && advises && isRepeatable && { note: CLICK_NO_EFFECT_ADVISORY }),
+    ...(!observed && isRepeatable && { note: advises ? CLICK_NO_EFFECT_ADVISORY : NO_EFFECT }),
   };
 }

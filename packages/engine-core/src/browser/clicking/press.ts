@@ -12,15 +12,16 @@ export interface Press {
   button?: 'left' | 'right';
   clickCount?: number;
   modifiers?: Modifier[];
-  /** The press takes the focus from a field, as `guardPress` tells. */
-  endsInput?: boolean;
+  /** The page may need the moment for which people hold a button. */
+  isHeld?: boolean;
 }
 
 const LIMIT_MS = 5000;
 /**
  * People hold a button for a moment, and apps count on it: what was typed is stored as its field loses the focus, when the
- * button goes down, and read from there when it comes up. Apps that time double clicks themselves take two presses of one
- * millisecond for a single one. Anywhere else, the agent need not wait for it.
+ * button goes down, and read from there when it comes up. Days of a calendar, cells and shapes, which can be dragged as
+ * well, listen for the release only once the press has been drawn. Apps that time double clicks themselves take two
+ * presses of one millisecond for a single one. Anywhere else, the agent need not wait for it.
  */
 const HOLD_MS = 50;
 
@@ -32,9 +33,9 @@ export const opensTab = ({ opens = '' }: PageAim, { button, modifiers = [] }: Pr
 
 /** Presses where the aim points. The page learns of it only if the target is still there. */
 export async function press(page: Page, aim: PageAim, how: Press): Promise<PressReport> {
-  const { button, clickCount = 1, modifiers = [], endsInput } = how;
+  const { button, clickCount = 1, modifiers = [], isHeld } = how;
   const { x, y } = aim.point!;
-  const delay = endsInput || clickCount > 1 ? HOLD_MS : 0;
+  const delay = isHeld || clickCount > 1 ? HOLD_MS : 0;
   const click = async () => {
     for (const key of modifiers) await page.keyboard.down(key);
     try {

@@ -58,9 +58,11 @@ const look = async (goesOn: boolean) => {
 
 test.each([
   { keeps: 'places', isOneAnswer: true },
-  { keeps: 'records', isOneAnswer: false },
-  { keeps: 'nothing', isOneAnswer: false },
-])('a reference means what the agent has read, or nothing: %j', async ({ keeps, isOneAnswer }) => {
+  { keeps: 'places', isUnseen: true },
+  { keeps: 'records' },
+  { keeps: 'nothing' },
+  { keeps: 'nothing', isUnseen: true },
+])('a reference means what the agent has read, or nothing: %j', async ({ keeps, isOneAnswer, isUnseen }) => {
   let seed = 7;
   const below = (limit: number) => {
     seed = (seed * 48271) % 2147483647;
@@ -87,7 +89,7 @@ test.each([
   for (let round = 0; round < 8; round += 1) {
     changes[below(changes.length)]!();
     await show();
-    for (const [ref, what] of await look(isOneAnswer)) known.set(ref, what);
+    if (!isUnseen) for (const [ref, what] of await look(isOneAnswer === true)) known.set(ref, what);
     for (const [ref, what] of known) {
       const found = await find({ ref });
       expect([undefined, what]).toContain(found);

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser, refOf } from '../../../../../tests/stand/browserService.ts';
 import type { EnvState } from '../../contracts/browserService.ts';
@@ -221,6 +222,30 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'caption above the buttons of the editor',
+    `<section><label>Notes</label><div><div>${'<i title="Bold">B</i><u>Insert</u>'.repeat(5)}</div><div contenteditable id="x"><p>Tea</p></div></div></section>`,
+    'Notes',
+    'x',
+  ],
+  [
+    'caption beside the buttons of the editor',
+    `<section><label>Notes</label><div>${'<i title="Bold">B</i><u>Insert</u>'.repeat(5)}</div><div><div contenteditable id="x"><p>Tea</p></div></div></section>`,
+    'Notes',
+    'x',
+  ],
+  [
+    'caption, when its list is open, says how long it is, and shows what is chosen',
+    `<section><b>Product</b><div><i role="log">2 results</i><input id="x" role="combobox"><b style="position:relative;right:90px">Cup</b><div style="position:absolute"><p role="listbox">Tea Cup</p><input></div></div></section>`,
+    'Product',
+    'x',
+  ],
+  [
+    'caption below something long',
+    `<section><h2>Contact</h2><p>${'<i>We</i> <b>answer</b> '.repeat(5)}</p><b>Message</b><textarea id="x"></textarea></section>`,
+    'Message',
+    'x',
+  ],
+  [
     'label, when it is a list',
     '<label>Country <select id="x"><option>Norway</option></select></label>',
     'Country',
@@ -348,7 +373,9 @@ test('what is not there is said clearly', async () => {
   await show('<button>Go</button>');
   const ref = refOf(await act('snapshot'), 'button "Go"');
   await show('<button>Stay</button>');
-  expect(await find({ ref })).toBe(`Ref ${ref} is gone, so nothing was done.`);
+  expect(await find({ ref })).toMatch(
+    new RegExp(`^Ref ${ref} is gone, so nothing was done. In its place is button "Stay"`),
+  );
   await act('screenshot');
   const { aiSnapshot } = await act('click_at', { ref: 'f7e3' });
   expect(aiSnapshot, 'all refs of the page').toContain('button "Stay"');
@@ -465,4 +492,81 @@ test('a control that the app still has to draw is waited for', async () => {
     `<p>Loading…</p><script>setTimeout(() => { document.body.innerHTML = '<button id="late">Go</button>'; }, 700)</script>`,
   );
   expect(await find({ label: 'Go' })).toBe('late');
+});
+
+test('with a dialog open, typing goes into its own field or nowhere', async () => {
+  await show(
+    `<label>Phone <input id="behind"></label><label>Fax <input></label><p style="height:300px"></p>
+     <div style="position:fixed;inset:0;background:#0008"><div role="dialog" style="margin:90px"><div><b>Phone</b><input id="own"></div></div></div>`,
+  );
+  expect(await find({ label: 'Phone' }, 'typing')).toBe('own');
+  const { metadata } = await act('type_text_at', { label: 'Fax', text: '5' });
+  expect(metadata?.error).toMatch(/lies under .*, so nothing was done/);
+});
+
+test('in a drawer that nobody has opened, there is nothing to type into', async () => {
+  await show(
+    `<button>Filter</button><form style="position:fixed;top:0;left:100%;width:300px;height:200px"><input placeholder="Name"></form>`,
+  );
+  const seen = await act('snapshot', { fullSnapshot: true });
+  expect(seen.aiSnapshot).toContain('[looks=hidden]');
+  const { metadata } = await act('type_text_at', { ref: refOf(seen, 'textbox "Name"'), text: 'Ada' });
+  expect(metadata?.error).toMatch(/no visible part, so nothing was done/);
+});
+
+test('in a dialog whose fields have the ids of those behind it, a label means the field that it stands beside', async () => {
+  const form = ['Name', 'Code']
+    .map(name => `<label for="${name}">${name}</label><input id="${name}">`)
+    .join('');
+  await show(
+    `${form}<p style="height:300px"></p><div style="position:fixed;inset:0;background:#0008"><div role="dialog" style="margin:90px">${form}</div></div>`,
+  );
+  await act('type_text_at', { label: 'Name', text: 'Winter' });
+  await act('type_text_at', { label: 'Code', text: 'w' });
+  const values = await session.page.evaluate(() =>
+    [...document.querySelectorAll('input')].map(({ value }) => value),
+  );
+  expect(values).toEqual(['', '', 'Winter', 'w']);
+});
+
+test('a control in a frame is reached wherever the page is scrolled to', async () => {
+  const frame = (name: string, height: number) =>
+    `<iframe style="width:300px;height:${height + 90}px" srcdoc="<p style='height:${height}px'></p><button onclick='parent.done.value += this.textContent'>${name}</button>"></iframe>`;
+  const gap = '<p style="height:1500px"></p>';
+  await show(`<output id="done"></output>${gap}${frame('Pay', 0)}${gap}${frame('Accept', 2000)}${gap}`);
+  for (const label of ['Accept', 'Pay']) await act('click_at', { label });
+  expect(await session.page.locator('#done').textContent()).toBe('AcceptPay');
+});
+
+test('in a list that counts its seconds, a reference means what the agent has read or nothing', async () => {
+  await show(`<ul>${'<li><b></b><i></i><button>Accept</button></li>'.repeat(3)}</ul>`);
+  const orders = (names: string[]) => session.page.evaluate(names => Object.assign(window, { names }), names);
+  await orders(['Ada', 'Ben', 'Cleo']);
+  await session.page.evaluate(() => {
+    let seconds = 0;
+    const draw = () => {
+      seconds += 1;
+      for (const [place, row] of [...document.querySelectorAll('li')].entries()) {
+        const name = (window as unknown as { names: string[] }).names[place]!;
+        row.children[0]!.textContent = name;
+        row.children[1]!.textContent = ` waits ${seconds} s`;
+        (row.children[2] as HTMLElement).onclick = () => {
+          document.title = name;
+        };
+      }
+    };
+    draw();
+    const timer = setInterval(() => (document.querySelector('li') ? draw() : clearInterval(timer)), 300);
+  });
+  await pause(1500);
+  const { aiSnapshot = '' } = await act('snapshot', { fullSnapshot: true });
+  const ref = /Ben.*?"Accept" \[ref=(\w+)/s.exec(aiSnapshot)?.[1];
+  await pause(700);
+  await act('click_at', { ref });
+  expect(await session.page.title()).toBe('Ben');
+  await orders(['New', 'Ada', 'Ben']);
+  await pause(700);
+  const { metadata } = await act('click_at', { ref });
+  expect(metadata?.error).toMatch(/was beside "Ben .* is beside "Ada .*nothing was done/);
+  expect(await session.page.title()).toBe('Ben');
 });

@@ -1,8 +1,8 @@
-import type { ElementHandle, Frame, Page } from 'playwright-core';
+import type { ElementHandle } from 'playwright-core';
 import type { ActionCall } from '../actions/action.ts';
+import { lookAgain } from '../capture/captureState.ts';
 import { referenceIn } from '../capture/references.ts';
-import { withLimit } from '../limits.ts';
-import { askPage } from '../pageTools.ts';
+import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { findByLabel, shorten } from './findByLabel.ts';
 import { findByReference } from './findByReference.ts';
@@ -13,21 +13,26 @@ export async function resolveTarget(
   { session, action, args }: ActionCall,
   purpose: 'click' | 'typing',
 ): Promise<ResolvedTarget> {
-  const { ref, x, y, ...names } = args as { label?: unknown; ref?: unknown; x?: unknown; y?: unknown };
+  const {
+    ref: written,
+    x,
+    y,
+    ...names
+  } = args as { label?: unknown; ref?: unknown; x?: unknown; y?: unknown };
   // The days of a calendar and the pages of a list are numbers, and some models write them as such.
   const label = typeof names.label === 'number' ? String(names.label) : names.label;
-  const moved = isText(ref) && explainMove(session, ref);
+  const { outlines } = session.view;
+  const known = isText(written) ? (referenceIn(written) ?? shorten(written)) : undefined;
+  const { ref, element } = known ? await findKnown(session, known) : {};
+  const moved = known && explainMove(session, known, ref);
   if (moved) return { unresolved: { error: moved } };
-  const element = isText(ref) ? await findByReference(session, ref) : undefined;
   if (isText(label)) {
-    const hints = { ref: isText(ref) ? ref : undefined, point: await pointAt(session, x, y) };
-    const found = await findByLabel(session, label, purpose, hints);
+    const found = await findByLabel(session, label, purpose, { ref, point: await pointAt(session, x, y) });
     // Whoever names a row as well does not mean what is called so in another one.
-    const hasGone = isText(ref) && !element && session.view.outlines.hasKnown(referenceIn(ref) ?? '');
-    const lost = found.element && hasGone ? await findWithoutReference(session, ref) : undefined;
-    return lost?.unresolved ? lost : found;
+    const hasGone = found.element && known && !element && outlines.hasKnown(known);
+    return hasGone ? explainLoss(session, known) : found;
   }
-  if (isText(ref)) return element ? { element } : findWithoutReference(session, ref);
+  if (known) return element ? { element } : explainLoss(session, known);
   const point = await pointAt(session, x, y);
   if (point) return { point };
   throw new Error(
@@ -35,62 +40,49 @@ export async function resolveTarget(
   );
 }
 
-function explainMove({ view }: BrowserSession, written: string): string | undefined {
-  const ref = referenceIn(written);
-  const place = ref && view.outlines.otherPlaceOf(ref);
+/** Pages go on while an agent thinks: they draw things anew, or write another record into the same row. */
+async function findKnown(
+  session: BrowserSession,
+  known: string,
+): Promise<{ ref: string; element?: ElementHandle }> {
+  const element = await findByReference(session, known);
+  if (element && !(await askElement(element, 'hasChangedSinceGlance'))) return { ref: known, element };
+  await lookAgain(session);
+  for (const ref of [known, session.view.outlines.successorOf(known)]) {
+    const found = ref && (await findByReference(session, ref));
+    if (found) return { ref, element: found };
+  }
+  return { ref: known };
+}
+
+function explainMove({ view }: BrowserSession, ref: string, refNow?: string): string | undefined {
+  const place = view.outlines.otherPlaceOf(ref, refNow);
   if (!place) return undefined;
   const [was, is] = [place.was, place.is].map(shorten);
   const change =
     was === is ? 'cannot be told from others like it' : `was beside "${was}" and is beside "${is}"`;
-  return `Ref ${ref} ${change} since the actions before it in this answer, so nothing was done.`;
+  return `Ref ${ref} ${change} since you have read it, so nothing was done.`;
 }
 
-async function findWithoutReference(session: BrowserSession, written: string): Promise<ResolvedTarget> {
-  const { page, view } = session;
-  const ref = referenceIn(written) ?? shorten(written);
+function explainLoss({ page, view }: BrowserSession, ref: string): ResolvedTarget {
+  const { outlines } = view;
   const failWith = (error: string) => ({ unresolved: { error } });
-  if (view.outlines.isBehind(ref, page))
+  if (outlines.isBehind(ref, page))
     return failWith(
       `Ref ${ref} lies behind what has opened over the page, so nothing was done. Close that first.`,
     );
-  // Where the outline was read since, what is the same has kept its reference.
-  const element = view.outlines.isInLast(ref) ? await findSuccessor(session, ref) : undefined;
-  if (element) return { element };
-  const instead = view.outlines.insteadOf(ref);
+  const instead = outlines.insteadOf(ref);
   if (instead) return failWith(`Ref ${ref} is gone, so nothing was done. In its place is ${instead}.`);
-  const alike = view.outlines.likeIt(ref);
+  const alike = outlines.likeIt(ref);
   if (alike) {
     const others = alike.length > 0 ? ` Of its kind there are now: ${alike.join('; ')}.` : '';
     return failWith(`Ref ${ref} is gone, so nothing was done.${others}`);
   }
-  view.outlines.startAnew();
+  outlines.startAnew();
   return failWith(
     `Ref ${ref} is not on the current page. The page snapshot of this result lists all refs that are.`,
   );
 }
-
-/** Apps draw their controls anew, and the one that has taken the place of another is still what the agent means. */
-async function findSuccessor(
-  { page, view }: BrowserSession,
-  ref: string,
-): Promise<ElementHandle | undefined> {
-  const thing = view.outlines.thingCalled(ref);
-  if (!thing) return undefined;
-  const role = thing.role as Parameters<Page['getByRole']>[0];
-  const findIn = (frame: Frame) =>
-    thing.isText
-      ? frame.getByText(thing.name, { exact: true }).filter({ visible: true })
-      : frame.getByRole(role, { name: thing.name, exact: true });
-  const found = await Promise.all(
-    page.frames().map(frame => {
-      const search = findIn(frame).elementHandles();
-      return withLimit('find a redrawn control', FRAME_LIMIT_MS, search).catch(() => []);
-    }),
-  );
-  const [successor, another] = found.flat();
-  return another ? undefined : successor;
-}
-const FRAME_LIMIT_MS = 1000;
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 

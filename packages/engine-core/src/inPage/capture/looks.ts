@@ -271,9 +271,12 @@ export function* boxesOutOfSight(changed: Iterable<Element>): Generator<Element>
     else outOfSight.delete(element);
   }
 }
-const BOXES = 'ul, nav, menu, aside, section, div';
+const BOXES = 'ul, nav, menu, aside, section, div, form, dialog, fieldset, header, footer, article, main';
 const SMALLEST_BOX = 20;
 const outOfSight = new Set<Element>();
+
+/** Nobody gets to it before its menu or drawer is open. */
+export const isPutAway = (element: Element): boolean => closest(element, isOutOfSight) !== null;
 
 function isOutOfSight(element: Element): boolean {
   const { left, top, right, bottom, width, height } = element.getBoundingClientRect();

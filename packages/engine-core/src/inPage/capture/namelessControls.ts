@@ -165,8 +165,14 @@ const styleNameOf = (element: Element): string => {
   return wordsOfStyles([...element.classList, ...inside.classList]);
 };
 
+/** Styled components have one class that begins so, and another of nothing but letters by chance. */
+const MARKS_STYLED = /^sc-/;
+const MAY_BE_CHANCE = /^(?:sc-.*|[a-zA-Z]+)$/;
+
 function wordsOfStyles(names: readonly string[]): string {
-  for (const name of [...names.filter(isIcon), ...names]) {
+  const isStyled = names.some(name => MARKS_STYLED.test(name));
+  const written = isStyled ? names.filter(name => !MAY_BE_CHANCE.test(name)) : names;
+  for (const name of [...written.filter(isIcon), ...written]) {
     const words = wordsIn(name);
     // A style that boxes with a text have, too, tells nothing of this one.
     if (words && ![...document.getElementsByClassName(name)].some(hasText)) return words;

@@ -19,6 +19,10 @@ export class ChangedElements {
     });
     // Until a style sheet has come, nothing looks as it will.
     addEventListener('load', ({ target }) => this.noteStyles(target), { capture: true });
+    // In a window of another size, menus go beyond its edge without any change of the document.
+    addEventListener('resize', () => {
+      this.isAll = true;
+    });
   }
 
   take(): Set<Element> {

@@ -1,6 +1,6 @@
 import { onDocumentChange } from '../domObserver.ts';
 import { controlAround } from '../elements/controls.ts';
-import { isWithin } from '../elements/tree.ts';
+import { isWithin, parentOf } from '../elements/tree.ts';
 import { focusedElement } from '../fields/fieldState.ts';
 import { Motion } from './motion.ts';
 import { Rhythm } from './rhythm.ts';
@@ -18,6 +18,33 @@ const INPUTS = ['pointermove', 'pointerdown', 'pointerup', 'keydown', 'wheel', '
 
 const rhythms = new WeakMap<Node, Rhythm>();
 export let lastInput = Number.NEGATIVE_INFINITY;
+/** Of the whole document, whatever inputs came since. */
+export let lastChange = Number.NEGATIVE_INFINITY;
+
+/**
+ * Whether anything in its entry of a list has changed since then, even if that changes all the time: rows of orders that
+ * count their seconds may be another order's by now.
+ */
+export function entryHasChanged(element: Element, since: number): boolean {
+  let entry: Element | undefined;
+  for (let around: Element | null = element; around && around !== document.body; around = parentOf(around))
+    if (hasLikeBeside(around)) entry = around;
+  if (!entry) return false;
+  const nodes = document.createTreeWalker(entry);
+  for (let node: Node | null = entry; node; node = nodes.nextNode())
+    if ((rhythms.get(node)?.last ?? since) > since) return true;
+  return false;
+}
+
+const hasLikeBeside = ({
+  localName,
+  className,
+  previousElementSibling,
+  nextElementSibling,
+}: Element): boolean =>
+  [previousElementSibling, nextElementSibling].some(
+    beside => beside?.localName === localName && beside.className === className,
+  );
 
 /** Tells what an input has changed from what changes anyway. One is always running: the latest. */
 class EffectWatch {
@@ -33,6 +60,7 @@ class EffectWatch {
   private readonly fields: FieldValues | undefined;
   private readonly scrolling = new ScrollPositions();
   private target: Element | undefined;
+  private isDrag = false;
   private readonly signsBefore: WeakSet<Element>;
   /** The last look at the text, and the change before it. */
   private reading = { after: Number.NaN, isSame: false };
@@ -50,12 +78,14 @@ class EffectWatch {
   note(place: Node): void {
     const time = now();
     const rhythm = rhythms.get(place) ?? new Rhythm();
-    if (!rhythm.isRoutine(time, lastInput)) this.lastChange = time;
+    if (!rhythm.isRoutine(time, lastInput)) this.noteChange(time);
     rhythms.set(place, rhythm);
   }
 
-  noteInput(path: EventTarget[], type: string): void {
-    if (type === 'pointerdown') this.motion.notePress();
+  noteInput(event: Event): void {
+    const path = event.composedPath();
+    if (event.type === 'pointerdown') this.motion.notePress();
+    if (event.type === 'pointermove') this.isDrag ||= (event as PointerEvent).buttons > 0;
     if (path[0] instanceof Element) this.target ??= path[0];
     this.scrolling.touch(path);
   }
@@ -72,7 +102,12 @@ class EffectWatch {
       this.fields?.haveChanged() ||
       this.focusHasMoved() ||
       (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
-    if (hasEffect) this.lastChange = now();
+    if (hasEffect) this.noteChange(now());
+  }
+
+  private noteChange(time: number): void {
+    this.lastChange = time;
+    lastChange = time;
   }
 
   /** People still read what stood there before the input. */
@@ -95,8 +130,12 @@ class EffectWatch {
     return this.focus !== null && this.focus !== before && !this.isTouched(this.focus);
   }
 
-  /** Cards rise under the pointer. But once a press has an effect, what its target stands in may be closing. */
+  /**
+   * Cards rise under the pointer. But once a press has an effect, what its target stands in may be closing, and boards
+   * only take over a card that was dragged when it has arrived.
+   */
   private isHovered(element: Element, isByPointer: boolean): boolean {
+    if (this.isDrag) return false;
     if (isByPointer || this.lastChange === undefined) return this.isTouched(element);
     const control = this.target && controlAround(this.target);
     return !!control && isWithin(element, control);
@@ -130,7 +169,7 @@ for (const type of INPUTS) {
   const noteInput = (event: Event) => {
     if (!event.isTrusted) return;
     lastInput = now();
-    effectWatch.noteInput(event.composedPath(), type);
+    effectWatch.noteInput(event);
   };
   addEventListener(type, noteInput, { capture: true, passive: true });
 }

@@ -1,7 +1,7 @@
 import { noteLayers } from '../elements/openLayers.ts';
 import { isPuttingOff, learnFromWaiting } from './delays.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
-import { nextFrame, now } from './time.ts';
+import { nextFrame, now, whenIdle } from './time.ts';
 import { awaitsWorker } from './workers.ts';
 
 export interface Rest {
@@ -28,6 +28,8 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
   const start = now();
   for (;;) {
     await nextFrame();
+    // Applications put their first page together in many small steps, and only then ask for what belongs there.
+    if (!effectWatch.isArmed) await whenIdle();
     const watch = effectWatch;
     watch.look();
     const { lastChange, isArmed } = watch;

@@ -15,7 +15,7 @@ const SLOW_MS = 1000;
  * tells such an event from the answer to an input.
  */
 export class Rhythm {
-  private last = Number.NEGATIVE_INFINITY;
+  last = Number.NEGATIVE_INFINITY;
   private gaps: number[] = [];
   private wasRoutine = false;
 

@@ -1,5 +1,5 @@
 import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
-import { looksDisabled } from '../capture/looks.ts';
+import { isPutAway, looksDisabled } from '../capture/looks.ts';
 import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
@@ -17,6 +17,8 @@ export interface Aim {
   point?: Point;
   /** What lies over a target that cannot be reached; absent for one without a visible part. */
   coveredBy?: string;
+  /** Nobody could type there either: a dialog has to be closed first, or a drawer to be opened. */
+  isShutOff?: true;
   /** The element has left the page since it was found. */
   isGone: boolean;
   /** What to call the target in a sentence. */
@@ -89,8 +91,18 @@ function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const control = controlAround(hit);
   target = aimedAt(element, control, control ?? targetAround(element), false);
   const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callLayer(coveredBy)}`;
-  return { ...describeAim(target, hit), point, coveredBy: cover };
+  const covers = coveredBy ? [coveredBy, ...coveredBy.querySelectorAll(DIALOG)] : [];
+  const isBehindDialog = covers.some(each => each.matches(DIALOG) && each.checkVisibility());
+  const isShutOff = isBehindDialog || (!point && isPutAway(element));
+  return {
+    ...describeAim(target, hit),
+    point,
+    coveredBy: cover,
+    ...(isShutOff && { isShutOff: true }),
+  };
 }
+
+const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]';
 
 /** A box without a name is told by what there is to use in it. */
 function callLayer(layer: Element): string {

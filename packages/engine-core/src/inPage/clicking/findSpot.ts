@@ -67,7 +67,8 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 
 /** Looks at the window as it is. */
 export function findSpot(whole: Element): Spot {
-  const target = coreOf(whole);
+  const core = coreOf(whole);
+  const target = boxDrawnFor(core) ?? core;
   let cover: Element | undefined;
   let second: Point | undefined;
   for (const point of pointsOf(target)) {
@@ -110,6 +111,16 @@ function coreOf(target: Element): Element {
   }
   return core && textOf(core) === textOf(target) ? core : target;
 }
+
+/** Some pages shrink a real box to a dot, draw another beside it, and tie the two together by nothing but a script. */
+function boxDrawnFor(target: Element): Element | undefined {
+  if (!target.matches('input[type=checkbox], input[type=radio]') || labelsOf(target).length > 0)
+    return undefined;
+  const { width, height } = target.getBoundingClientRect();
+  const drawn = target.nextElementSibling;
+  return Math.max(width, height) <= DOT && drawn && visibleBoxes(drawn).length > 0 ? drawn : undefined;
+}
+const DOT = 1;
 
 /** Whether a press that hits this element is one on the target. */
 function reaches(hit: Element, target: Element): boolean {

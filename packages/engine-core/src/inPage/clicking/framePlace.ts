@@ -21,19 +21,34 @@ export function intoFrame(frame: HTMLElement, { x, y }: Point): Point {
 }
 
 const PATIENCE_MS = 500;
-
 /** The inner document has scrolled already, but this window follows a moment later when another process draws it. */
+const FOLLOWS_MS = 200;
+
+/** Brings the frame into view where its own document cannot: that only scrolls what lies outside of its own window. */
 export async function outOfFrame(
   frame: HTMLElement,
   inner: Point,
 ): Promise<{ point: Point; coveredBy?: string }> {
-  const end = now() + PATIENCE_MS;
-  for (;;) {
+  const start = now();
+  const pointNow = (): Point => {
     const { x, y, scale } = windowOf(frame);
-    const point = { x: x + inner.x * scale, y: y + inner.y * scale };
+    return { x: x + inner.x * scale, y: y + inner.y * scale };
+  };
+  for (let hasScrolled = false; ; ) {
+    const point = pointNow();
     const hit = elementAt(point);
     if (hit === frame) return { point };
-    if (now() >= end) return { point, coveredBy: hit ? callIt(hit) : 'the edge of the window' };
+    if (!hasScrolled && now() >= start + FOLLOWS_MS) {
+      hasScrolled = true;
+      frame.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+      // Of a frame larger than the window, the middle is in view by now.
+      const { x, y } = pointNow();
+      const isOutside = x < 0 || y < 0 || x >= innerWidth || y >= innerHeight;
+      if (isOutside) scrollBy({ left: x - innerWidth / 2, top: y - innerHeight / 2, behavior: 'instant' });
+      continue;
+    }
+    if (now() >= start + PATIENCE_MS)
+      return { point, coveredBy: hit ? callIt(hit) : 'the edge of the window' };
     await nextFrame();
   }
 }

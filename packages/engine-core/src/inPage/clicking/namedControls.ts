@@ -51,8 +51,8 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   // Fields beyond the edge are traps for robots, but controls may come out when the pointer is near.
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
   const matches = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
-  const { fit, elements } =
-    isForTyping || opened ? matches : (bestOnTopOf(matches.elements, wanted) ?? matches);
+  const onTop = opened ? undefined : bestOnTopOf(matches.elements, wanted, isForTyping);
+  const { fit, elements } = onTop ?? matches;
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
   found = preferred(found, element => isUsable(element, isForTyping));
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.
@@ -87,15 +87,18 @@ function isEntry(element: Element): boolean {
   return siblings.some(each => each !== entry && each.localName === entry.localName);
 }
 
-/** An open menu may call something a little otherwise than the page that it covers, and people use the menu. */
-function bestOnTopOf(elements: Element[], wanted: Wanted): Matches | undefined {
+/**
+ * An open menu may call something a little otherwise than the page that it covers, and people use the menu. Forms in
+ * dialogs often have mere captions, where the page behind has labels of the same words.
+ */
+function bestOnTopOf(elements: Element[], wanted: Wanted, isForTyping: boolean): Matches | undefined {
   if (elements.length === 0 || elements.length > MOST_COMPARED || elements.some(isReachable))
     return undefined;
   const covers = elements.flatMap(element => findSpot(element).coveredBy ?? []);
   const onTop = bestMatches(wanted, element => {
     const isOnTop = covers.some(cover => isWithin(element, cover));
-    const fit = isOnTop ? fitOfControl(element, wanted) : undefined;
-    return fit !== undefined && fit < FIT.inside ? fit : undefined;
+    const fit = isOnTop ? (isForTyping ? fitOfField : fitOfControl)(element, wanted) : undefined;
+    return fit !== undefined && fit < (isForTyping ? FIT.content : FIT.inside) ? fit : undefined;
   });
   return onTop.elements.length > 0 ? onTop : undefined;
 }

@@ -27,10 +27,33 @@ interface TextOptions {
   spoken?: boolean;
   /** Only what stands before this element. */
   until?: Element;
+  /** Read it as the caption of this field: without what is in it, and what only shows while somebody uses it. */
+  captionOf?: Element;
+}
+
+const TELLS = '[aria-live], [role=log], [role=status], [role=alert]';
+const HAS_CHOICES = ':has([role=option], [role=listbox], [role=menu], [role=grid])';
+
+/** What a list says of itself, its open entries, and the chosen one, which many lay over a field of their own. */
+function isPartOf(field: Element, node: Element): boolean {
+  if (node.contains(field)) return false;
+  if (node.matches(TELLS) || isOpenList(node)) return true;
+  return field.role === 'combobox' && node.childElementCount === 0 && overlap(node, field);
+}
+
+const isOpenList = (node: Element): boolean =>
+  node.matches(HAS_CHOICES) && /absolute|fixed/.test(getComputedStyle(node).position);
+
+export function overlap(one: Element, other: Element): boolean {
+  const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
+  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
 /** The text that shows in an element, with blanks where its boxes end. */
-export function textOf(element: Element, { length = 200, spoken = false, until }: TextOptions = {}): string {
+export function textOf(
+  element: Element,
+  { length = 200, spoken = false, until, captionOf }: TextOptions = {},
+): string {
   if (element.matches(CAPTIONED_INPUTS))
     return collapse((element as HTMLInputElement).value).slice(0, length);
   let text = '';
@@ -45,6 +68,7 @@ export function textOf(element: Element, { length = 200, spoken = false, until }
     if (hasEnded || text.length > length * 2) return;
     if (node instanceof Text) add(node.data);
     if (!(node instanceof Element) || node.matches(SILENT) || (spoken && node.ariaHidden === 'true')) return;
+    if (captionOf && isPartOf(captionOf, node)) return;
     const { display, visibility } = getComputedStyle(node);
     if (display === 'none' || visibility !== 'visible') return;
     const border = display.startsWith('inline') && !(node instanceof HTMLBRElement) ? '' : ' ';
@@ -65,9 +89,27 @@ export const isCaption = (label: HTMLLabelElement): boolean =>
 
 /** The browser searches the whole page for them, so it is only asked where there can be any. */
 export const labelsOf = (element: Element): HTMLLabelElement[] =>
-  element.id || element.closest('label')
-    ? [...((element as HTMLInputElement).labels ?? [])].filter(isCaption)
-    : [];
+  element.id || element.closest('label') ? ownLabels(element).filter(isCaption) : [];
+
+const allLabels = (element: Element): HTMLLabelElement[] => [...((element as HTMLInputElement).labels ?? [])];
+
+/**
+ * The form in a dialog often uses the ids of the one behind it once more. For the browser all labels are then of the first
+ * field, but people see beside which field each of them stands.
+ */
+function ownLabels(element: Element): HTMLLabelElement[] {
+  const root = element.getRootNode() as ParentNode;
+  const alike = element.id ? [...root.querySelectorAll(`#${CSS.escape(element.id)}`)] : [];
+  if (alike.length < 2) return allLabels(element);
+  const isBeside = (label: Element): boolean => {
+    const around = closest(label, each => alike.some(field => each.contains(field)));
+    const near = alike.filter(field => around?.contains(field));
+    const isBehind = (field: Element) =>
+      label.compareDocumentPosition(field) & Node.DOCUMENT_POSITION_FOLLOWING;
+    return (near.find(isBehind) ?? near[0]) === element;
+  };
+  return alike.flatMap(allLabels).filter(isBeside);
+}
 
 function referencedText(element: Element): string {
   const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
@@ -135,15 +177,19 @@ const UNIT = /^\P{L}*(?:\p{L}\P{L}*){0,3}$/u;
 export function captionBeside(field: Element): string {
   let caption = '';
   let unit = '';
+  let start = field;
   // Dialogs keep a field of each kind, and show the one that they need.
   const isOther = (each: Element): boolean =>
-    each !== field && each.checkVisibility({ visibilityProperty: true });
+    each !== field &&
+    each.checkVisibility({ visibilityProperty: true }) &&
+    !closest(each, layer => isOpenList(layer) && !layer.contains(field));
   closest(field, around => {
     if (around === document.body || [...around.querySelectorAll(FIELDS)].some(isOther)) return true;
     if (around === field) return false;
-    const length = LONGEST_CAPTION + 1;
-    const before = textOf(around, { length, until: field });
-    const all = textOf(around, { length }) || (namesOf(around)[0] ?? '');
+    if (!(field instanceof HTMLInputElement)) start = barBefore(start, around) ?? start;
+    const limits = { length: LONGEST_CAPTION + 1, captionOf: field };
+    const before = textOf(around, { ...limits, until: start });
+    const all = start === field ? textOf(around, limits) || (namesOf(around)[0] ?? '') : before;
     unit ||= all;
     caption = LETTERS.test(before) ? before : UNIT.test(all) ? '' : all;
     return caption !== '';
@@ -151,6 +197,20 @@ export function captionBeside(field: Element): string {
   caption ||= unit;
   // Half a page says nothing about the only field in it.
   return caption.length > LONGEST_CAPTION ? '' : caption;
+}
+
+const FEWEST_IN_BAR = 8;
+
+/** The buttons and menus of an editor stand between it and its caption. */
+function barBefore(start: Element, around: Element): Element | undefined {
+  const children = [...around.children];
+  const before = children.slice(
+    0,
+    children.findIndex(each => each.contains(start)),
+  );
+  const isBar = (each: Element) => each.querySelectorAll('*').length >= FEWEST_IN_BAR;
+  const nearest = before.findLast(each => isBar(each) || textOf(each) !== '');
+  return nearest && isBar(nearest) ? nearest : undefined;
 }
 
 /** Some fields only have an example in them, such as "0.00". */

@@ -1,5 +1,5 @@
 import { findSpot } from '../clicking/findSpot.ts';
-import { isCaption, isTextField, textOf } from '../elements/names.ts';
+import { isCaption, isTextField, overlap, textOf } from '../elements/names.ts';
 import { closest, elementsIn, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
 import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
@@ -106,11 +106,6 @@ function approachTo(focused: Element, { takes }: FieldState): number | undefined
   const opensOther = !isTextField(field) || (field as HTMLInputElement).readOnly || !findSpot(field).point;
   const isOpened = !focused.matches('iframe, frame') && (takes === 'keys' || !standing.has(focused));
   return isMeant || (opensOther && isOpened) ? number : undefined;
-}
-
-function overlap(one: Element, other: Element): boolean {
-  const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
-  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
 /** No other field is as near. */
