@@ -21,6 +21,8 @@ test('a refusal names who holds the project, unless the service has said it alre
     /^This project already has a batch in progress, started by Anna at 10:15\./,
   );
   expect(refusal).toMatchObject({ holderRunId: 'run_1', holderKind: 'batch', body });
+  const { message } = new ProjectRunInProgressError({ ...body, startedAt: '2027-01-31T12:15:00.000Z' });
+  expect(message).toMatch(/started by Anna at \D*3.* \d+:[14]5/);
   expect(new ProjectRunInProgressError({ ...body, error: ' Busy ' }).message).toBe('Busy');
   expect(isProjectRunInProgressError(refusal)).toBe(refusal);
 });

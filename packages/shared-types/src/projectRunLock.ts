@@ -21,7 +21,15 @@ export function projectRunInProgressMessage({
   startedAt,
 }: Pick<ProjectRunInProgressBody, 'kind' | 'startedByLabel' | 'startedAt'>): string {
   const noun = kind === 'batch' ? 'batch' : 'run';
-  return `This project already has a ${noun} in progress, started by ${startedByLabel} at ${startedAt}. Only one run or batch can be active per project at a time — wait for it to finish, or stop it first.`;
+  return `This project already has a ${noun} in progress, started by ${startedByLabel} at ${localTime(startedAt)}. Only one run or batch can be active per project at a time — wait for it to finish, or stop it first.`;
+}
+
+/** The service may tell it for machines. */
+function localTime(time: string): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime())
+    ? time
+    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 }
 
 export class ProjectRunInProgressError extends Error {

@@ -9,7 +9,9 @@ import { saveCredentialAction } from '../projects/credentials.ts';
 import {
   dismissedIssuesAtom,
   issuesAtom,
+  type ListedIssue,
   loadIssuesAction,
+  readIssueAction,
   resolvedIssuesAtom,
   saveIssueAction,
   updateIssueStatus,
@@ -37,8 +39,8 @@ import {
 } from '../projects/testPlans.ts';
 import { namedChanges } from '../records/cloud/peoplesFields.ts';
 import { isNewRecord } from '../records/cloud/recordChange.ts';
-import { listSyncEntries } from '../records/cloud/syncQueue.ts';
-import { drainSyncQueue, onOvertakenChange } from '../records/index.ts';
+import { listSyncEntries, type SyncOutboxEntry } from '../records/cloud/syncQueue.ts';
+import { drainSyncQueue, onOvertakenChange, onRefusedChange } from '../records/index.ts';
 import { startBatch } from '../runs/batches.ts';
 import { latestRunOf } from '../runs/latestRuns.ts';
 import { startPlanRun } from '../runs/planRuns.ts';
@@ -83,7 +85,9 @@ const actionStep = (text: string): PlanStep => ({ type: 'action', text });
 /** Whoever has dismissed and confirmed it again has decided, too. */
 const decisionOf = ({ status, resolvedAt, dismissedAt }: Partial<IssueRecord>): string =>
   JSON.stringify([status, resolvedAt, dismissedAt]);
-const statusOf = ({ status }: IssueRecord): string => `"status":"${status}"`;
+const statusOf = ({ status }: Pick<IssueRecord, 'status'>): string => `"status":"${status}"`;
+const seenOf = (issue: ListedIssue): string =>
+  issue.status === 'confirmed' ? decisionOf(issue) : statusOf(issue);
 
 /** Nothing when there is nothing to do it to. */
 const DEEDS: Record<string, (pick: Pick1, word: string) => Intent | undefined> = {
@@ -161,10 +165,11 @@ const DEEDS: Record<string, (pick: Pick1, word: string) => Intent | undefined> =
     const issue = pick(issues());
     if (!issue) return undefined;
     const decisions: IssueStatus[] = ['dismissed', 'confirmed', 'resolved'];
-    let seen = issue.status === 'confirmed' ? decisionOf(issue) : statusOf(issue);
     return {
-      ...{ recordId: issue.id, seen },
+      ...{ recordId: issue.id, seen: seenOf(issue) },
       async work() {
+        // Its page reads it anew.
+        let seen = seenOf((await appStore.set(readIssueAction, issue.id).catch(() => null)) ?? issue);
         let decided: IssueRecord | null = null;
         for (const status of decisions.slice(0, pick([1, 2, 3]))) {
           // Whoever goes on from a decision knows of all that say the same.
@@ -256,6 +261,11 @@ function deletion<T extends { id: string }>(
   return record && { recordId: record.id, seen: JSON.stringify(record), work };
 }
 
+function wordsOf(change: SyncOutboxEntry): string {
+  const named = isNewRecord(change) ? change.payload : namedChanges(change);
+  return `${change.entityId} ${JSON.stringify(named)} ${decisionOf(change.payload ?? {})}`;
+}
+
 let next: Intent | undefined;
 /** Told in words that pass, or that the user may have read before. */
 const overtaken: string[] = [];
@@ -275,6 +285,7 @@ const machine = {
     });
     setRunners(async session => new ReplayRunner(session, 100));
     onOvertakenChange(({ base, changed }) => void overtaken.push(`${base.id} ${JSON.stringify(changed)}`));
+    onRefusedChange(change => void overtaken.push(wordsOf(change)));
     await startPlatform();
     await machine.look();
   },
@@ -330,10 +341,7 @@ const machine = {
     const refused = (await listSyncEntries()).filter(({ status }) => status === 'failed');
     const steps = (await readDurableRecords()).filter(({ kind }) => kind === 'overtakenSteps');
     return [
-      ...refused.map(change => {
-        const named = isNewRecord(change) ? change.payload : namedChanges(change);
-        return `${change.entityId} ${JSON.stringify(named)} ${decisionOf(change.payload ?? {})}`;
-      }),
+      ...refused.map(wordsOf),
       ...steps.map(record => `${record.id} ${JSON.stringify(record)}`),
       ...overtaken,
     ];

@@ -5,7 +5,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findChromium } from '../../../../src/shell/findChromium.mjs';
-import { json, StandService } from '../../../../tests/stand/service/service.ts';
+import { json, StandService, webPage } from '../../../../tests/stand/service/service.ts';
 import type { Deed, Machine } from './oneMachine.fixture.ts';
 
 const ORIGIN = 'https://zorvanta.localhost';
@@ -51,7 +51,7 @@ function roughWay(chance: () => number): Journey {
   return async ({ method, url }, arrive) => {
     const event = chance();
     if (method === 'GET') return event < 0.05 ? undefined : arrive();
-    if (event < 0.08) return json({ error: 'Too busy' }, 503);
+    if (event < 0.08) return event < 0.02 ? webPage() : json({ error: 'Too busy' }, 503);
     if (event < 0.14) {
       // Nobody waits for it any more. Only runs and batches are looked at later than that.
       void seconds(chance() * (/-runs\//.test(url) ? 6 : 1)).then(arrive);

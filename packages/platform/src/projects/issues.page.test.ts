@@ -1,6 +1,6 @@
 // Several chats meet one defect, and each files it. The user decides on it once.
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -57,3 +57,12 @@ test.each<IssueStatus>(['confirmed', 'draft'])(
     expect(await statuses()).toEqual({ known: 'resolved' });
   },
 );
+
+test('a decision is stored before a slow service has told of all other issues', async () => {
+  const { issues } = getPlatform().data;
+  await issues.upsert(issue('known', 'The total is wrong', 'confirmed'));
+  const listing = vi.spyOn(issues, 'list').mockReturnValue(new Promise(() => {}));
+  void appStore.set(updateIssueStatus, { issueId: 'known', status: 'resolved' });
+  await expect.poll(async () => (await issues.get('known'))?.status).toBe('resolved');
+  listing.mockRestore();
+});

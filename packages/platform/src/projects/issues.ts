@@ -98,7 +98,7 @@ export const updateIssueStatus = atom(
   (get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
     showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
       try {
-        const { known, copies } = await readCopies(issueId, status, fallbackIssue);
+        const { known, readCopies } = await findDefect(issueId, status, fallbackIssue);
         const now = Date.now();
         const decide =
           (decision: IssueStatus) =>
@@ -124,7 +124,8 @@ export const updateIssueStatus = atom(
         const changed = stored ?? (fallbackIssue && edit(fallbackIssue));
         if (!changed) return null;
         if (!stored) await set(saveIssueAction, changed);
-        for (const { copy, status: fate } of copies) {
+        // Only now: a slow service must not keep the decision from being stored.
+        for (const { copy, status: fate } of await readCopies()) {
           await set(changeIssueAction, { issueId: copy.id, edit: decide(fate) });
         }
         const { projectId, title } = changed;
@@ -148,17 +149,19 @@ function isShownAsStored(get: Getter, { id, projectId, status }: IssueRecord): b
 }
 
 /** Other records of the same defect. A decision on one issue does not fail because they cannot be read. */
-async function readCopies(issueId: string, status: IssueStatus, fallbackIssue: IssueRecord | undefined) {
+async function findDefect(issueId: string, status: IssueStatus, fallbackIssue: IssueRecord | undefined) {
   const { issues } = getPlatform().data;
   const issue = (await issues.get(issueId).catch(() => null)) ?? fallbackIssue;
-  const stored = issue ? await issues.list({ projectId: issue.projectId }).catch(() => []) : [];
-  if (!issue) return { copies: [] };
+  if (!issue) return { readCopies: async () => [] };
+  const reading = issues.list({ projectId: issue.projectId }).catch(() => []);
   const reported = { ...issue, repro_steps: issue.reproSteps };
   const isNews = status === 'confirmed' && issue.status !== 'confirmed' && issue.status !== 'resolved';
   const known = isNews
-    ? stored.find(each => each.id !== issueId && each.status === 'confirmed' && isOfDefect(reported, each))
+    ? (await reading).find(
+        each => each.id !== issueId && each.status === 'confirmed' && isOfDefect(reported, each),
+      )
     : undefined;
-  return { known, copies: copiesToChange(issue, status, stored) };
+  return { known, readCopies: async () => copiesToChange(issue, status, await reading) };
 }
 
 const OUTCOMES = { api: 'found', fallback: 'miss, using fallback', none: 'miss, no issue available' };

@@ -23,11 +23,12 @@ export interface EntityRepository<T extends { id: string }> {
   /**
    * Done when the record is safe on this machine. With `awaitCloud`, done when the web service has taken it, and
    * nothing is stored when it refuses; without a web service there is nothing more to wait for. `from` is the version
-   * that was changed, where no screen shows it any more: whatever is the same in both is as others have left it.
+   * that was changed, where no screen shows it any more: whatever is the same in both is as others have left it. After
+   * `signal`, nobody waits for the service any more, and what is not on its way to it stays here.
    */
-  upsert(record: T, options?: { awaitCloud?: boolean; from?: T }): Promise<void>;
+  upsert(record: T, options?: { awaitCloud?: boolean; from?: T; signal?: AbortSignal }): Promise<void>;
   bulkUpsert(records: T[]): Promise<void>;
-  /** Writes fields over the newest record, so that nothing is lost that others changed. Null when it is gone. */
+  /** Writes fields over the record as others have left it. Safe on this machine at once. Null when it is known to be gone. */
   change(id: string, edit: (stored: T) => T): Promise<T | null>;
   /** As with `upsert`. */
   delete(id: string, options?: { awaitCloud?: boolean }): Promise<void>;

@@ -240,7 +240,8 @@ const withReason: Mend = value => {
   const whole = run(value) as TestPlanV2Run;
   const { status } = value as { status?: unknown };
   if (whole.status === status || whole.errorMessage) return whole;
-  return { ...whole, errorMessage: `This version does not know how the run ended: "${String(status)}".` };
+  const end = status === undefined ? 'Its record does not say so' : `"${String(status)}"`;
+  return { ...whole, errorMessage: `This version does not know how the run ended: ${end}.` };
 };
 
 const item = { id: text(), name: text() };

@@ -93,6 +93,18 @@ test.each([
   await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
 });
 
+test('a run that nobody has heard of for long keeps the engine out of no project', async () => {
+  const plan = newPlan(1);
+  const left = { ...times, id: 'left', projectId: plan.projectId, testPlanId: 'other', sessionId: 'chat' };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plan-runs', { ...left, status: 'running' });
+  const stored = () => stand.records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id === left.id);
+  const refusal = { code: 'PROJECT_RUN_IN_PROGRESS', runId: left.id, kind: 'run', startedByLabel: 'Ben' };
+  stand.disturb = ({ path }) =>
+    path.endsWith('/run') && stored()?.status === 'running' ? json(refusal, 409) : undefined;
+  expect(await runPlan(plan.id)).toMatchObject({ status: 'passed' });
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
 test('a run whose engine falls silent has stalled: the engine stops before others get its accounts', async () => {
   const plan = newPlan(1);
   let isSilent = false;

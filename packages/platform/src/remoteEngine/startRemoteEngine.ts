@@ -9,6 +9,7 @@ import { llmAccessService } from '../llm/llmAccess.ts';
 import { upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
 import { setBatchRunner, takeOverBatch } from '../runs/batches.ts';
+import { findPlanChat } from '../runs/planChats.ts';
 import { resumePlanRun } from '../runs/planRuns.ts';
 import { forgetRunner, getOrCreateRunner, setRunners } from '../runs/runnerRegistry.ts';
 import { takeOverRuns } from '../runs/runsUnderWay.ts';
@@ -63,7 +64,7 @@ function resumeAll(): void {
 
 async function resumeRun(runId: string, testPlanId: string): Promise<void> {
   const plan = await getPlatform().data.testPlans.get(testPlanId);
-  const session = plan?.chatSessionId ? await chatRepo.getSession(plan.chatSessionId) : null;
+  const session = plan && (await findPlanChat(plan));
   if (!plan || !session) return;
   // The window that has begun it has given the plan a new chat.
   upsertTestPlanInCache(plan);

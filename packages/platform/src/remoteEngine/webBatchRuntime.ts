@@ -7,7 +7,7 @@ import {
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import { pageSettings } from '../bridge/pageSettings.ts';
-import { readBatchEnd } from '../runs/batchRecords.ts';
+import { readBatchEnd } from '../runs/readBatch.ts';
 import { type EngineAddress, refusalText } from './engineClient.ts';
 import { RunCompletion, TIDYING_MS } from './runCompletion.ts';
 import { reportMessage } from './runReports.ts';

@@ -1,9 +1,15 @@
 // One chat whose agent works on an engine elsewhere. What the engine tells reaches the screens as the events of an agent in
 // this page would.
 import { within } from '@zorvanta/engine-core';
-import { type ChatMessage, type ChatSession, resolveCredentialRoleScope } from '@zorvanta/shared-types';
+import {
+  type ChatMessage,
+  type ChatSession,
+  isProjectRunInProgressError,
+  resolveCredentialRoleScope,
+} from '@zorvanta/shared-types';
 import { credentialsAtom } from '../projects/credentials.ts';
 import { chatRepo } from '../records/index.ts';
+import { endLostHolder } from '../runs/lostWork.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { showToast } from '../state/toasts.ts';
@@ -138,6 +144,7 @@ export abstract class WebRuntimeBase extends RemoteTurns {
         const sending = engine.send('POST', path, body);
         this.#sending = sending.catch(() => {});
         const response = await sending;
+        if (!isLast && (await hasFreedProject(response))) continue;
         if (response.status !== 404 || isLast) return response;
         this.#dropEngine();
       }
@@ -352,6 +359,17 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     const { engine } = this;
     if (engine) await this.#lose('gone', engine.id);
   }
+}
+
+/** The engine has refused to work beside somebody who is not at work any more. */
+async function hasFreedProject(response: Response): Promise<boolean> {
+  if (response.status !== 409) return false;
+  const body = await response
+    .clone()
+    .json()
+    .catch(() => undefined);
+  const refusal = isProjectRunInProgressError({ reason: body?.code, body });
+  return refusal !== null && endLostHolder(refusal);
 }
 
 /** Whoever has answered by themselves goes on. */

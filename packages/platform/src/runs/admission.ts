@@ -2,28 +2,31 @@
 import { within } from '@zorvanta/engine-core';
 import { isProjectRunInProgressError } from '@zorvanta/shared-types';
 import type { RequestError } from '../bridge/webClient.ts';
+import { endLostHolder } from './lostWork.ts';
 
 const PATIENCE_MS = 8000;
 
 /**
- * What becomes of the first record of a run or batch, which is on its way to the service. Fails, in words for the user, when
- * somebody else uses the project. Whatever else goes wrong keeps nobody from working.
+ * Stores the first record of a run or batch. Fails, in words for the user, when somebody else uses the project. Whatever else
+ * goes wrong keeps nobody from working.
  */
 export async function admit(
-  storing: Promise<void>,
+  store: (signal: AbortSignal) => Promise<void>,
   isOwn: (holderId: string) => boolean,
 ): Promise<'stored' | 'refused' | 'unanswered'> {
-  try {
-    return (
-      (await within(
-        PATIENCE_MS,
-        storing.then(() => 'stored' as const),
-      )) ?? 'unanswered'
-    );
-  } catch (error) {
-    const { code: reason, data: body, status = 500 } = error as Partial<RequestError>;
-    const refusal = isProjectRunInProgressError({ reason, body });
-    if (refusal && !isOwn(refusal.holderRunId)) throw refusal;
-    return status < 500 ? 'refused' : 'unanswered';
+  for (let ended = ''; ; ) {
+    const waiting = new AbortController();
+    try {
+      const storing = store(waiting.signal).then(() => 'stored' as const);
+      return (await within(PATIENCE_MS, storing)) ?? 'unanswered';
+    } catch (error) {
+      const { code: reason, data: body, status = 500 } = error as Partial<RequestError>;
+      const refusal = isProjectRunInProgressError({ reason, body });
+      if (!refusal || isOwn(refusal.holderRunId)) return status < 500 ? 'refused' : 'unanswered';
+      if (refusal.holderRunId === ended || !(await endLostHolder(refusal))) throw refusal;
+      ended = refusal.holderRunId;
+    } finally {
+      waiting.abort();
+    }
   }
 }

@@ -3,7 +3,9 @@ import { isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorva
 import { atom, type Getter, type Setter } from 'jotai';
 import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
+import { persistedAtom } from '../state/persistedAtom.ts';
 import { withReasonsOfBlocks } from './oldBlocks.ts';
 
 export interface LastVerdict {
@@ -43,6 +45,18 @@ export const readLastVerdictAction = atom(null, (get, set, testPlanId: string): 
   const done = reading.then(read);
   reading = done;
   return done;
+});
+
+/** Its plan, and the run itself: the last one that has ended on this machine, in whichever window. */
+export const endedRunAtom = persistedAtom<readonly string[]>('cache:endedRun', []);
+
+// What another window shows of the plan is old from then on.
+appStore.sub(endedRunAtom, () => {
+  const [testPlanId = '', runId] = appStore.get(endedRunAtom);
+  const { readAt, newest } = appStore.get(lastVerdictOf(testPlanId));
+  if (readAt === undefined || (newest?.id === runId && newest?.status !== 'running')) return;
+  appStore.set(lastVerdictOf(testPlanId), known => ({ ...known, readAt: undefined }));
+  void appStore.set(readLastVerdictAction, testPlanId);
 });
 
 /** Runs may come in any order, and one of them more than once. */

@@ -5,7 +5,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { failureText } from '../state/failureText.ts';
-import { noteVerdict } from './lastVerdicts.ts';
+import { endedRunAtom, noteVerdict } from './lastVerdicts.ts';
 import { withReasonOfBlock } from './oldBlocks.ts';
 import { putRunInLists } from './runLists.ts';
 import { runsUnderWayAtom } from './whatRuns.ts';
@@ -25,8 +25,8 @@ const UNKNOWN: LatestRun = { isLoading: true, run: null, isStale: false };
 /** How a plan's newest run stands, whoever has started it. What runs in this window shows without loading. */
 export const latestRunOf = atomPerKey((_testPlanId: string) => atom(UNKNOWN));
 
-/** Other machines say nothing of a run between its steps. */
-const STALE_RUNNING_RUN_MS = 15 * 60_000;
+/** No run of this version is silent for so long, not even while it waits for its model. */
+export const STALE_RUNNING_RUN_MS = 15 * 60_000;
 
 /** Whether a record says "running" of a run that nobody runs any more. */
 export function isRunLost({ id, status, updatedAt }: TestPlanV2Run): boolean {
@@ -71,6 +71,7 @@ async function wholeRun(listed: TestPlanV2Run, known: TestPlanV2Run | null): Pro
 export const showRunAction = atom(null, (get, set, run: TestPlanV2Run) => {
   putRunInLists(get, set, run);
   noteVerdict(get, set, run);
+  if (run.status !== 'running') set(endedRunAtom, [run.testPlanId, run.id]);
   const shown = get(latestRunOf(run.testPlanId)).run;
   if (shown && isNewer(shown, run)) return;
   set(latestRunOf(run.testPlanId), { isLoading: false, run, isStale: false });

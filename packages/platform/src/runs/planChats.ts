@@ -48,12 +48,11 @@ export async function preparePlanRun(
   demand?: (plan: TestPlanRecord) => Promise<void>,
 ): Promise<PreparedRun> {
   const stored = await readPlan(testPlanId);
-  const { chatSessionId: earlierSessionId } = stored;
   const files = await filesFor(stored);
   const missing = missingProjectFiles(stored.steps, files);
   if (missing) throw new Error(missing);
   await demand?.(stored);
-  const { session, plan } = await newPlanChat(stored, sessionId);
+  const { session, plan, earlierSessionId } = await newPlanChat(stored, sessionId);
   return {
     session,
     plan: { ...forAgents(plan), steps: attachProjectFilesToSteps(plan.steps, files) },
@@ -87,8 +86,12 @@ export async function openPlanChat(plan: TestPlanRecord): Promise<ChatSession> {
   return { ...session, config };
 }
 
-/** Without its link a plan still finds the chat that was used last. */
-async function findPlanChat({ id, projectId, chatSessionId }: TestPlanRecord): Promise<ChatSession | null> {
+/** Chats lie on one machine. A plan whose link leads to another one still finds the chat that was used here last. */
+export async function findPlanChat({
+  id,
+  projectId,
+  chatSessionId,
+}: Pick<TestPlanRecord, 'id' | 'projectId' | 'chatSessionId'>): Promise<ChatSession | null> {
   const linked = chatSessionId ? await chatRepo.getSession(chatSessionId) : null;
   if (linked) return linked;
   const own = (await chatRepo.listSessions(projectId)).filter(
@@ -99,21 +102,19 @@ async function findPlanChat({ id, projectId, chatSessionId }: TestPlanRecord): P
 }
 
 /** A fresh chat takes the place of the plan's last one, which stays stored. */
-async function newPlanChat(
-  plan: TestPlanRecord,
-  id?: string,
-): Promise<Pick<PreparedRun, 'session' | 'plan'>> {
+async function newPlanChat(plan: TestPlanRecord, id?: string): Promise<PreparedRun> {
   const { id: testPlanId, projectId, title } = plan;
+  const earlierSessionId = (await findPlanChat(plan))?.id;
   const purpose = { title: `Chat: ${title}`, kind: 'test_case_chat', testPlanId, ...(id && { id }) } as const;
   const session = await chatRepo.createSession(projectId, await configOf(plan), purpose);
   // Before the plan's page looks into the new chat.
-  await takeProposalsAlong(plan.chatSessionId, session.id);
+  await takeProposalsAlong(earlierSessionId, session.id);
   const linked = await appStore.set(changeTestPlanAction, {
     testPlanId,
     edit: stored => ({ ...stored, chatSessionId: session.id }),
   });
   if (!linked) throw new Error(DELETED);
-  return { session, plan: linked };
+  return { session, plan: linked, earlierSessionId };
 }
 
 /** What the user has not decided on would be out of sight with the chat before. Never fails: the run matters more. */

@@ -15,6 +15,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { toastsAtom } from '../state/toasts.ts';
 import { liveMessagesOf } from './followRunner.ts';
+import { lastVerdictOf, readLastVerdictAction } from './lastVerdicts.ts';
 import { latestRunOf, loadLatestRunAction } from './latestRuns.ts';
 import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
@@ -240,4 +241,18 @@ test('lists of runs are newest first and leave their messages where they are', a
   await projects.delete('many');
   await testPlanRuns.upsert({ ...newest!, projectId: 'other' });
   expect(await testPlanRuns.get('r5')).not.toHaveProperty('messages');
+});
+
+test('a list does not go on showing a pass when a run in another window has failed since', async () => {
+  const { id } = await newPlan('Buy a lamp');
+  await startPlanRun(id);
+  await appStore.set(readLastVerdictAction, id);
+  const verdict = () => appStore.get(lastVerdictOf(id)).judged?.status;
+  expect(verdict()).toBe('passed');
+  const now = Date.now() + 1;
+  const failed = { ...(await storedRuns(id))[0]!, id: 'elsewhere', createdAt: now, updatedAt: now };
+  await getPlatform().data.testPlanRuns.upsert({ ...failed, status: 'failed' });
+  const newValue = JSON.stringify([id, failed.id]);
+  dispatchEvent(new StorageEvent('storage', { key: 'cache:endedRun', newValue }));
+  await expect.poll(verdict).toBe('failed');
 });

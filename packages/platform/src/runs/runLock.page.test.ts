@@ -37,8 +37,8 @@ afterEach(() => {
   stand.demandRightUse();
 });
 
-const newRun = (): TestPlanV2Run => ({
-  ...times,
+const newRun = (now = Date.now()): TestPlanV2Run => ({
+  ...{ createdAt: now, updatedAt: now },
   id: `run-${++runs}`,
   testPlanId: 'plan',
   projectId: 'p1',
@@ -61,6 +61,65 @@ test('while a colleague’s run holds the project, another is refused with their
   await storeRun(admitted);
   await storeRun({ ...admitted, status: 'passed' });
   await expect.poll(storedRuns).toEqual([held.id, admitted.id]);
+});
+
+test('a closed laptop keeps nobody out of the project for long, and a long run does', async () => {
+  const anna = stand.accounts.named('Anna');
+  const hourAgo = Date.now() - 3_600_000;
+  const batch = { ...times, id: 'closed', projectId: 'p1', status: 'running', mode: 'sequential' };
+  stand.records.put(anna, 'batch-runs', batch);
+  const left = { ...newRun(hourAgo), batchRunId: batch.id };
+  // The last of them is written down only when it begins and when it ends.
+  for (const updatedAt of [Date.now() - 300_000, hourAgo]) {
+    stand.records.put(anna, 'test-plan-runs', { ...left, updatedAt });
+    await expect(storeRun(newRun())).rejects.toThrow('a batch in progress, started by Anna');
+  }
+
+  stand.records.put(anna, 'test-plan-runs', { ...left, updatedAt: hourAgo + 60_000 });
+  const admitted = newRun();
+  await storeRun(admitted);
+  const records = (['test-plan-runs', 'batch-runs'] as const).flatMap(kind =>
+    stand.records.all<TestPlanV2Run>(kind),
+  );
+  const statusOf = ({ id: own }: { id: string }) => records.find(({ id }) => id === own)?.status;
+  expect([left, batch, admitted].map(statusOf)).toEqual(['error', 'error', 'running']);
+  await storeRun({ ...admitted, status: 'passed' });
+});
+
+test('a run lives for everybody else however long its agent waits for its model', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const run = newRun();
+  await storeRun(run);
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 10 * 60_000);
+  vi.advanceTimersByTime(30_000);
+  const stored = () => stand.records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id === run.id)!;
+  await expect.poll(() => stored().updatedAt - run.updatedAt).toBeGreaterThan(9 * 60_000);
+  await storeRun({ ...run, status: 'passed' });
+  await expect.poll(() => stored().status).toBe('passed');
+});
+
+test('a run that its computer has slept through says nothing of the app', async () => {
+  const plan: TestPlanRecord = {
+    ...times,
+    id: 'slept',
+    projectId: 'p1',
+    title: 'A slow one',
+    steps: [{ type: 'action', text: 'Pay' }],
+  };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plans', plan);
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  setRunners(async session => new ReplayRunner(session, 200));
+  const running = runPlan(plan.id);
+  const stored = () =>
+    stand.records.all<TestPlanV2Run>('test-plan-runs').find(({ testPlanId }) => testPlanId === plan.id);
+  await expect.poll(stored).toBeDefined();
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 40 * 60_000);
+  vi.advanceTimersByTime(30_000);
+  await running;
+  const errorMessage = expect.stringContaining('slept for 40 minutes');
+  await expect.poll(stored).toMatchObject({ status: 'error', errorMessage });
 });
 
 test('no teammate begins between the plans of a batch, whose runs belong together', async () => {
@@ -135,6 +194,27 @@ test.each([
   await storeRun(run);
   stand.disturb = () => undefined;
   await storeRun({ ...run, status: 'passed' });
+});
+
+test('a run stays ended when the service answers only then what was sent before it', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 20));
+  const before = newRun();
+  await storeRun(before);
+  const answers = Promise.withResolvers<undefined>();
+  stand.disturb = ({ method }) => (method === 'PUT' ? answers.promise : undefined);
+  await storeRun({ ...before, status: 'passed' });
+  const run = newRun();
+  await storeRun(run);
+  stand.disturb = ({ path }) => (path.includes(before.id) ? answers.promise : undefined);
+  await storeRun({ ...run, status: 'failed' });
+  const stored = ({ id: own }: TestPlanV2Run) =>
+    stand.records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id === own)?.status;
+  await expect.poll(() => stored(run)).toBe('failed');
+  answers.resolve(undefined);
+  await expect.poll(() => stored(before)).toBe('passed');
+  await new Promise(resolve => wait(resolve, 300));
+  expect(stored(run)).toBe('failed');
 });
 
 test('a service that takes requests and answers none delays a run by seconds, and nothing is lost', async () => {

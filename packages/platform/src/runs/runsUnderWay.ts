@@ -10,10 +10,10 @@ import { atom } from 'jotai';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { admit } from './admission.ts';
-import { endLostBatch } from './batchRecords.ts';
 import { holdWork, stopElsewhere } from './heldWork.ts';
-import { showRunAction } from './latestRuns.ts';
+import { STALE_RUNNING_RUN_MS, showRunAction } from './latestRuns.ts';
 import { learnFromRun } from './learnedValues.ts';
+import { endLostBatch } from './lostWork.ts';
 import { runsUnderWayAtom } from './whatRuns.ts';
 
 /** Of the runs in this window: what gives their locks back. */
@@ -26,11 +26,13 @@ const abandoned = new Set<string>();
 export const runsByChat = new Map<string, string>();
 
 /** Stores a run as it stands, and shows it. Agents write all their runs with it, and plans learn from what they write. */
-export async function storeRun(run: TestPlanV2Run): Promise<void> {
+export async function storeRun(told: TestPlanV2Run): Promise<void> {
+  const run = endedBySleep(told);
   if (run.status === 'running' && abandoned.has(run.id)) return;
   runsByChat.set(run.sessionId, run.id);
   const isNew = run.status === 'running' && !held.has(run.id);
   if (isNew) holdRun(run);
+  if (isNew) watch(run);
   try {
     await (isNew ? storeFirst(run) : getPlatform().data.testPlanRuns.upsert(run));
   } catch (error) {
@@ -43,11 +45,57 @@ export async function storeRun(run: TestPlanV2Run): Promise<void> {
   if (run.status !== 'running') await learnFromRun(run);
 }
 
+/** Runs that this machine has slept through, with the reason for the user. */
+const sleptThrough = new Map<string, string>();
+const LOOK_MS = 30_000;
+/** Its agent may wait for its model for longer than anybody takes a silent run for a living one. */
+const SIGN_OF_LIFE_MS = STALE_RUNNING_RUN_MS / 3;
+
+function watch(run: TestPlanV2Run): void {
+  let lookedAt = Date.now();
+  let toldAt = lookedAt;
+  const looking = setInterval(() => {
+    const silence = Date.now() - lookedAt;
+    lookedAt = Date.now();
+    if (!isRunHeld(run.id)) return clearInterval(looking);
+    if (silence >= STALE_RUNNING_RUN_MS) return stopAfterSleep(run, silence);
+    if (lookedAt - toldAt < SIGN_OF_LIFE_MS) return;
+    toldAt = lookedAt;
+    tellThatItLives(run.id);
+  }, LOOK_MS);
+}
+
+/** Everybody else takes such a run for lost, and may test the app by now. It may also have signed the agent out meanwhile. */
+function stopAfterSleep({ id, testPlanId }: TestPlanV2Run, silence: number): void {
+  const minutes = Math.round(silence / 60_000);
+  sleptThrough.set(
+    id,
+    `The computer slept for ${minutes} minutes in the middle of the run. Run the plan again.`,
+  );
+  stopRun(testPlanId);
+}
+
+function tellThatItLives(id: string): void {
+  const edit = (stored: TestPlanV2Run) =>
+    stored.status === 'running' ? { ...stored, updatedAt: Date.now() } : stored;
+  getPlatform()
+    .data.testPlanRuns.change(id, edit)
+    .catch(() => {});
+}
+
+/** What was judged before holds. */
+function endedBySleep(run: TestPlanV2Run): TestPlanV2Run {
+  const errorMessage = sleptThrough.get(run.id);
+  if (!errorMessage || (run.status !== 'running' && run.status !== 'cancelled')) return run;
+  const endedAt = run.endedAt ?? run.updatedAt;
+  return { ...run, status: 'error', terminationReason: 'error', errorMessage, endedAt };
+}
+
 async function storeFirst(run: TestPlanV2Run): Promise<void> {
   const { testPlanRuns } = getPlatform().data;
   // Plans that run side by side, or in the same batch, do not keep each other out.
   const isOwn = (holderId: string) => isRunHeld(holderId) || holderId === run.batchRunId;
-  const answer = await admit(testPlanRuns.upsert(run, { awaitCloud: true }), isOwn);
+  const answer = await admit(signal => testPlanRuns.upsert(run, { awaitCloud: true, signal }), isOwn);
   if (answer !== 'stored') await testPlanRuns.upsert(run);
 }
 
@@ -71,7 +119,7 @@ export async function endAbandonedRun(id: string): Promise<TestPlanV2Run | undef
   letRunGo(id);
   try {
     const run = await getPlatform().data.testPlanRuns.change(id, stored =>
-      stored.status === 'running' ? stoppedByUser(stored) : stored,
+      stored.status === 'running' ? endedBySleep(stoppedByUser(stored)) : stored,
     );
     if (run) appStore.set(showRunAction, run);
     return run ?? undefined;

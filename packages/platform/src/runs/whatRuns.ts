@@ -4,7 +4,7 @@
 // - `windowRunOf`: where does that run tell what it does, and what went wrong?
 // - `batchRunAtom`: how far is the batch, and how did each of its plans end?
 // - `latestRunOf`: what does the newest record say? It alone knows of other machines. A record may say "running" of a
-//   run that was lost on its way; `isRunLost` tells.
+//   run that was lost on its way; `isRunLost` tells, and `lostWork.ts` ends one that keeps others out of the project.
 // - `planStateOf`: what does a list of plans show of it? It asks all of the others.
 // - `turnsUnderWayAtom`: does an agent answer in a chat? The agent of a plan does that without running it.
 // Whether a run or batch is alive, its lock tells: `heldWork.ts`. Only the window that has it ends the work, for itself or

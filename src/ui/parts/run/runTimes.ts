@@ -2,6 +2,8 @@ const MINUTE_MS = 60_000;
 
 /** "5m ago". `time` and `now` in milliseconds since the epoch. */
 export function formatRelativeTime(time: number, now = Date.now()): string {
+  // Damaged records have none.
+  if (!time) return 'at an unknown time';
   const minutes = Math.floor((now - time) / MINUTE_MS);
   if (minutes < 1) return 'just now';
   if (minutes < 60) return `${minutes}m ago`;

@@ -38,6 +38,7 @@ import { PlanHeader } from './PlanHeader.tsx';
 import { readPlans } from './readPlans.ts';
 import { StepsPanel } from './StepsPanel.tsx';
 import styles from './TestPlanPage.module.css';
+import { useOwnChat } from './useOwnChat.ts';
 import { usePlanMessages } from './usePlanMessages.ts';
 import { usePlanRun } from './usePlanRun.ts';
 
@@ -51,7 +52,7 @@ export function TestPlanRoutePage() {
     appStore.set(loadProjectFilesAction, projectId).catch(() => {});
   }, [projectId]);
 
-  const plan = plans?.find(({ id }) => id === planId);
+  const plan = useOwnChat(plans?.find(({ id }) => id === planId));
   if (plan) return <TestPlanPage key={planId} plan={plan} />;
   if (isLoading) return null;
   return (

@@ -211,6 +211,17 @@ test('a proposed change is applied to the plan of today, and taken back only wit
   expect(await texts()).toEqual(STEPS.map(({ text }) => text));
 });
 
+test('what was said about a plan stays, and answers arrive, when a teammate has run it on their machine', async () => {
+  const { id } = await openPlan('Both talk about it', STEPS);
+  await say('Please add the step with the cookies');
+  await expect.element(button('Apply')).toBeVisible();
+  const runElsewhere = (plan: TestPlanRecord) => ({ ...plan, chatSessionId: 'on-their-machine' });
+  await appStore.set(changeTestPlanAction, { testPlanId: id, edit: runElsewhere });
+  await say('Why did it fail?');
+  await expect.element(page.getByText('The cart kept 2 items', { exact: false }).first()).toBeVisible();
+  await expect.element(page.getByText('Please add the step with the cookies').first()).toBeVisible();
+});
+
 test('a proposal waits beyond the next run, and one that was applied right before the end is not offered again', async () => {
   const { router, path, stored } = await openPlan('Cut off', STEPS);
   await say('Please add the step with the cookies');

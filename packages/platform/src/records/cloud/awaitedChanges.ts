@@ -19,7 +19,11 @@ import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } f
 import { deleteRecord, forgetChangesIn, storeRecord } from './writtenRecords.ts';
 
 /** It goes between what was changed before and after it. */
-export async function storeNow(apiClient: ApiClient, change: RecordChange): Promise<void> {
+export async function storeNow(
+  apiClient: ApiClient,
+  change: RecordChange,
+  signal?: AbortSignal,
+): Promise<void> {
   const now = Date.now();
   // Whoever holds a record never waits for another one: that one's holder may wait for theirs.
   await sendEndedRuns(apiClient, change);
@@ -32,7 +36,8 @@ export async function storeNow(apiClient: ApiClient, change: RecordChange): Prom
     }
     const { record, newest, left } = await recordToSend(apiClient, change);
     if (left) throw new Error(`${left.reason} Look at it once more.`);
-    if (!record) return;
+    // Whoever did not wait has gone on with it, and would find this version in place of theirs.
+    if (!record || signal?.aborted) return;
     await storeRecord(apiClient, change, record).catch(async (failure: SendFailure) => {
       // Only the answer may have got lost.
       const isThere = failure.status === undefined && (await hasArrived(apiClient, change));

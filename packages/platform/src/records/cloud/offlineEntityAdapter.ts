@@ -10,6 +10,7 @@ import { changedFields, isSame, layOver } from './mergeChange.ts';
 import { isPeoplesField } from './peoplesFields.ts';
 import {
   type Entity,
+  isLog,
   isNewRecord,
   isWrittenWhole,
   type RecordChange,
@@ -118,7 +119,8 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   change(id: string, edit: (stored: T) => T): Promise<T | null> {
     return holdingChanges(this.#entity(id), async () => {
-      const stored = await this.get(id, { bypassCache: true });
+      // Nobody is asked before a change of the user's is safe: it goes onto what others have done when it is sent.
+      const stored = await this.get(id, { bypassCache: isLog({ entityPath: this.#entityPath }) });
       const changed = stored && edit(stored);
       if (!changed || changed === stored) return changed;
       await this.#enqueue([this.#changeOf(changed, this.#asSeen(stored, changed))]);
@@ -128,10 +130,10 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   async upsert(
     record: T,
-    { awaitCloud = false, from }: { awaitCloud?: boolean; from?: T } = {},
+    { awaitCloud = false, from, signal }: { awaitCloud?: boolean; from?: T; signal?: AbortSignal } = {},
   ): Promise<void> {
     const change = await this.#wholeChangeOf(record, from);
-    if (awaitCloud) await storeNow(this.#apiClient, change).finally(this.#onQueueChange);
+    if (awaitCloud) await storeNow(this.#apiClient, change, signal).finally(this.#onQueueChange);
     else await this.#enqueue([change]);
   }
 

@@ -5,6 +5,7 @@ import { readEntity } from './entityRequests.ts';
 import { changedFields, fieldsWith, isSame, mergeChange } from './mergeChange.ts';
 import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
 import {
+  firstAttempt,
   isLog,
   isNewRecord,
   type OutgoingChange,
@@ -19,6 +20,8 @@ export interface OvertakenChange {
   base: StoredFields;
   /** What they have made of it. Null when they have deleted it. */
   changed: StoredFields | null;
+  /** The record from now on, when they have changed it. */
+  merged?: StoredFields;
 }
 
 const listeners = new Set<(change: OvertakenChange) => void | Promise<void>>();
@@ -68,7 +71,8 @@ export async function ontoNewest(
   const isNews = changedFields(newest, record).some(field => field !== 'updatedAt' || contested.length === 0);
 
   if (entityPath === 'test-plans' && contested.includes('steps')) {
-    await tellOvertaken({ entityPath, base: { ...payload, steps: [], ...change.base }, changed: payload });
+    const began = { ...payload, steps: [], ...change.base };
+    await tellOvertaken({ entityPath, base: began, changed: payload, merged });
   }
   const undecided = contested.filter(
     field => isPeoplesField(entityPath, field) && !(entityPath === 'test-plans' && field === 'steps'),
@@ -97,7 +101,7 @@ function knownBase({ base, payload, sent }: RecordChange, newest: StoredFields):
   const known = Object.fromEntries(arrived.map(([field]) => [field, newest[field]]));
   if (base) return { ...base, ...known };
   // Nobody else can have made the record, so that an attempt has.
-  if (sent) return { ...Object.fromEntries(attempts.map(([field, values]) => [field, values[0]])), ...known };
+  if (sent) return { ...firstAttempt({ sent }), ...known };
   // Older versions told of no base. Whoever has changed the record since then knew what they did.
   const isOlder = Number(payload?.updatedAt) < Number(newest.updatedAt);
   const own = Object.keys(payload ?? {}).map(field => [field, newest[field]]);

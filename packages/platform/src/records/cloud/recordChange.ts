@@ -32,6 +32,14 @@ export const isEndOfWork = ({ entityPath, payload }: Pick<RecordChange, 'entityP
 export const isWork = ({ entityPath }: Pick<Entity, 'entityPath'>): boolean =>
   ['test-plan-runs', 'batch-runs'].includes(entityPath);
 
+/** What the first attempt to send a new record has said. Nothing before there was one. */
+export function firstAttempt({ sent }: Pick<RecordChange, 'sent'>): StoredFields | undefined {
+  if (!sent) return undefined;
+  const count = sent.id?.length ?? 0;
+  const fields = Object.entries(sent).filter(([, values]) => values.length >= count);
+  return Object.fromEntries(fields.map(([field, values]) => [field, values[0]])) as StoredFields;
+}
+
 /** Whoever changes a test account gives it a secret, and with it all that there is. */
 export const isWrittenWhole = (entity: Pick<Entity, 'entityPath'>): boolean =>
   isLog(entity) || entity.entityPath === 'credentials';

@@ -143,6 +143,34 @@ export function forgetFresh({ entityPath, entityId }: Entity): void {
   }
 }
 
+// ---- Versions that come late
+
+const FIRST_LOOK_MS = 5000;
+const LAST_LOOK_MS = 320_000;
+
+/**
+ * For a version to which the service has not answered in time. It may store that one long after newer ones, which then wait in
+ * the outbox again.
+ */
+export async function watchForLate(apiClient: ApiClient, entity: Entity, late: StoredFields): Promise<void> {
+  const { entityPath, entityId } = entity;
+  const userId = userOf(apiClient);
+  let newer: StoredFields | undefined;
+  for (let delay = FIRST_LOOK_MS; delay <= LAST_LOOK_MS; delay *= 2) {
+    await pause(delay);
+    const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => undefined);
+    // Whoever has signed in since then has nothing to do with it.
+    if (newest === null || userOf(apiClient) !== userId) return;
+    if (newest && newer && newest.updatedAt === late.updatedAt) {
+      const change = { entityPath, entityId, operation: 'upsert', base: newest, payload: newer } as const;
+      tellMissing(await enqueueFirst(change, userId));
+    }
+    if (newest && Number(newest.updatedAt) > Number(late.updatedAt)) newer = newest;
+  }
+}
+
+// ---- What is missing
+
 const CHANGED_SINCE = 'Somebody else has changed it meanwhile.';
 const NOT_KEPT = 'It was taken back each time that it was saved.';
 

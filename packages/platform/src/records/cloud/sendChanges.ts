@@ -3,9 +3,17 @@ import { pause } from '@zorvanta/engine-core';
 import { logOf } from '../../bridge/telemetry.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { holdingEntity } from './entityLocks.ts';
-import { isRefusal, userOf } from './entityRequests.ts';
+import { isRefusal, readEntity, userOf } from './entityRequests.ts';
+import { isSame } from './mergeChange.ts';
 import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
-import { type Entity, isEndOfWork, isNewRecord, type OutgoingChange } from './recordChange.ts';
+import {
+  type Entity,
+  firstAttempt,
+  isEndOfWork,
+  isNewRecord,
+  type OutgoingChange,
+  type StoredFields,
+} from './recordChange.ts';
 import { ALL_HAVE_LOOKED_MS, lookAgain } from './sameMoment.ts';
 import {
   listChangesOf,
@@ -100,19 +108,27 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
   if (entry.operation === 'delete') {
     if (await isDeletionOvertaken(apiClient, entry)) return undefined;
     await deleteRecord(apiClient, entry);
-    // Whoever has written in a plan at the same moment brings it back.
-    if (entry.entityPath === 'test-plans') {
-      void pause(ALL_HAVE_LOOKED_MS)
-        .then(() => isDeletionOvertaken(apiClient, entry))
-        .catch(() => {});
-    }
+    void lookAfterDeletion(apiClient, entry).catch(() => {});
     return undefined;
   }
   const { record, newest, left } = await recordToSend(apiClient, entry);
   if (!record) return left;
   await storeRecord(apiClient, entry, record);
-  if (newest || isEndOfWork(entry)) lookAgain(apiClient, entry, { before: newest, record });
+  // A new record may still be on its way as an earlier attempt has told it.
+  const first = isNewRecord(entry) ? firstAttempt(entry) : undefined;
+  const before = newest ?? (first && !isSame(first, record) ? first : undefined);
+  if (before || isEndOfWork(entry)) lookAgain(apiClient, entry, { before, record });
   return left;
+}
+
+async function lookAfterDeletion(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<void> {
+  const { entityPath, entityId, userId, sent } = entry;
+  if (entityPath !== 'test-plans' && !sent?.updatedAt) return;
+  await pause(ALL_HAVE_LOOKED_MS);
+  // Whoever has written in a plan at the same moment brings it back. What was sent here before it was deleted does not.
+  if (userOf(apiClient) !== userId || (await isDeletionOvertaken(apiClient, entry))) return;
+  const left = sent?.updatedAt && (await readEntity<StoredFields>(apiClient, entityPath, entityId));
+  if (left && sent.updatedAt?.includes(left.updatedAt)) await deleteRecord(apiClient, entry);
 }
 
 /** Whatever may pass is tried again for as long as it takes: nobody else has the change. */

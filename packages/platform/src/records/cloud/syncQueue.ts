@@ -86,9 +86,10 @@ export function takeSyncEntry(
   });
 }
 
-function withAttempt({ entityPath, base, payload, sent = {} }: RecordChange): RecordChange['sent'] {
-  if (!payload || isWrittenWhole({ entityPath })) return undefined;
-  const own = changedFields(base, payload).map(field => [field, [...(sent[field] ?? []), payload[field]]]);
+function withAttempt({ entityPath, base, payload, sent }: RecordChange): RecordChange['sent'] {
+  if (!payload) return sent;
+  if (isWrittenWhole({ entityPath })) return undefined;
+  const own = changedFields(base, payload).map(field => [field, [...(sent?.[field] ?? []), payload[field]]]);
   return { ...sent, ...Object.fromEntries(own) };
 }
 

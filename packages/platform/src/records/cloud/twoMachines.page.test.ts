@@ -2,7 +2,7 @@ import { pause } from '@zorvanta/engine-core';
 import type { IssueRecord, PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { answerPage, SERVICE_URL } from '../../../../../tests/stand/service/inPage.ts';
-import { json, StandService } from '../../../../../tests/stand/service/service.ts';
+import { json, StandService, silence } from '../../../../../tests/stand/service/service.ts';
 import { createApiClient } from '../../bridge/webClient.ts';
 import type { EntityRepositories } from '../entityRepositories.ts';
 import { readRecords } from '../recordStore.ts';
@@ -78,6 +78,15 @@ async function annaDeletes(path: string): Promise<void> {
   const headers = { authorization: `Bearer ${accessToken}` };
   const address = `${SERVICE_URL}/api/sync/entities/${path}`;
   expect((await stand.answer(new Request(address, { method: 'DELETE', headers }))).ok).toBe(true);
+}
+/** Of what this machine had given up: the service stores it right after the next thing that it hears of the same record. */
+function comesLate(kind: Kind, record: { id: string }): void {
+  const { afterAnswer } = stand;
+  stand.afterAnswer = asked => {
+    if (asked.method === 'GET' || !asked.path.endsWith(`${kind}/${record.id}`)) return afterAnswer(asked);
+    stand.afterAnswer = afterAnswer;
+    annaPuts(kind, record);
+  };
 }
 const storedPlan = () => stand.records.all<TestPlanRecord>('test-plans')[0];
 const textsOf = (plan: TestPlanRecord | null | undefined) => plan?.steps.map(({ text }) => text);
@@ -283,11 +292,25 @@ test('a service that fails is no empty list, unless the list was empty when it w
 test('a plan that was deleted elsewhere is not saved anew by a change', async () => {
   await data.testPlans.list({ projectId: 'p1' });
   await annaDeletes('test-plans/plan');
-  expect(await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }))).toBeNull();
+  await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }));
+  await settled();
   expect(storedPlan()).toBeUndefined();
 });
 
 type EditPlan = (plan: TestPlanRecord) => Partial<TestPlanRecord>;
+
+test('a change is safe before the service is asked, and goes onto what others have done', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  await expect.poll(() => readRecords(CloudCacheDatabase, 'testPlans')).toHaveLength(1);
+  const isBack = Promise.withResolvers<undefined>();
+  stand.disturb = () => isBack.promise;
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+  expect(await countSyncEntries()).toBe(1);
+  isBack.resolve(undefined);
+  await settled();
+  expect(storedPlan()).toMatchObject({ title: 'Mine', labels: ['hers'] });
+});
 
 test('changes that come before the service has answered keep each other', async () => {
   const { promise: isBack, resolve: answerAll } = Promise.withResolvers<undefined>();
@@ -470,16 +493,57 @@ test.each<{ what: string; own: Decision[]; hers: Decision }>([
 
 test('a run stays ended when the service still handles its beginning, on which this machine had given up', async () => {
   const { setTimeout: wait } = window;
-  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 20));
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
   const run = { ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId: 'chat' };
   const batch = { ...times, id: 'batch', projectId: 'p1', mode: 'sequential' } as const;
+  const begun = { test: { ...run, status: 'running' }, batch: { ...batch, status: 'running' } };
+  comesLate('test-plan-runs', begun.test);
   await data.testPlanRuns.upsert({ ...run, status: 'passed' });
+  await expect.poll(() => stand.records.all('test-plan-runs')).toEqual([begun.test]);
+  comesLate('batch-runs', begun.batch);
   await data.batchRuns!.upsert({ ...batch, status: 'completed' });
-  await settled();
-  annaPuts('test-plan-runs', { ...run, status: 'running' });
-  annaPuts('batch-runs', { ...batch, status: 'running' });
+  await expect.poll(() => stand.records.all('batch-runs')).toEqual([begun.batch]);
   const ends = () => ['test-plan-runs', 'batch-runs'].flatMap(kind => stand.records.all(kind as Kind));
   await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
+});
+
+test.each([
+  { what: 'keeps what was changed since', isDeleted: false },
+  { what: 'stays deleted', isDeleted: true },
+])('a new plan whose first version arrives after all that followed $what', async ({ isDeleted }) => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  const plan = { ...PLAN, id: 'new' };
+  const changed = { ...plan, title: 'Mine', steps: [...PLAN.steps, step('Pay')] };
+  stand.disturb = ({ method }) => (method === 'PUT' ? Promise.reject(new TypeError('Cut off')) : undefined);
+  await data.testPlans.upsert(plan);
+  await expect.poll(async () => (await listSyncEntries())[0]?.retryCount).toBe(1);
+  if (isDeleted) await data.testPlans.delete(plan.id);
+  else await data.testPlans.change(plan.id, () => changed);
+  comesLate('test-plans', plan);
+  await comeBack();
+  const stored = () => stand.records.all<TestPlanRecord>('test-plans').filter(({ id }) => id === plan.id);
+  await expect.poll(stored).toEqual(isDeleted ? [] : [changed]);
+});
+
+test('what the service stores long after newer versions takes nothing back', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 50));
+  await data.testPlans.list({ projectId: 'p1' });
+  stand.disturb = ({ method }) => (method === 'PUT' ? silence() : undefined);
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', updatedAt: 5 }));
+  await expect
+    .poll(async () => (await listSyncEntries())[0]?.lastError, { timeout: 5000 })
+    .toContain('not be reached');
+  stand.disturb = () => undefined;
+  await drainSyncQueue();
+  const late = storedPlan()!;
+  annaPuts('test-plans', { ...late, labels: ['hers'], updatedAt: 9 });
+  const looks = () => stand.requests.filter(asked => asked.endsWith('test-plans/plan')).length;
+  const before = looks();
+  await expect.poll(looks, { timeout: 5000 }).toBeGreaterThan(before + 1);
+  annaPuts('test-plans', late);
+  await expect.poll(storedPlan, { timeout: 10_000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
 });
 
 test('what the service refuses is shown as the service has it, and new records stay', async () => {

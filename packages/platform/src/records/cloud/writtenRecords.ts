@@ -5,7 +5,7 @@ import { sendByHost } from './accountChange.ts';
 import { CACHE_STORES, CloudCacheDatabase, copyOf, type EntityPath } from './cloudCache.ts';
 import { refusalOf, sendEntityRequest, userOf } from './entityRequests.ts';
 import type { Entity, StoredFields } from './recordChange.ts';
-import { forgetFresh } from './sameMoment.ts';
+import { forgetFresh, watchForLate } from './sameMoment.ts';
 import { listSyncEntries, removeSyncEntry } from './syncQueue.ts';
 
 /** Fails when the service does not take it. */
@@ -14,12 +14,19 @@ export async function storeRecord(apiClient: ApiClient, entity: Entity, record: 
   const path = `/${encodeURIComponent(entityId)}`;
   const response =
     (entityPath === 'credentials' && (await sendByHost(record))) ||
-    (await sendEntityRequest(apiClient, entityPath, 'PUT', path, record));
+    (await sendEntityRequest(apiClient, entityPath, 'PUT', path, record).catch(failure => {
+      if (isOutOfTime(failure)) void watchForLate(apiClient, entity, record);
+      throw failure;
+    }));
   if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
   await cacheOf(entityPath)
     .upsert(copyOf(entityPath, record))
     .catch(() => {});
 }
+
+/** The service has taken the request, and may still be at it. */
+const isOutOfTime = (failure: unknown): boolean =>
+  failure instanceof Error && (failure.name === 'TimeoutError' || isOutOfTime(failure.cause));
 
 /** With what still waits of its project, when it is one. */
 export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promise<void> {
