@@ -6,7 +6,7 @@ export { nameForLogin } from './accounts/projectCredentials.ts';
 export * from './accounts/signupArea.ts';
 export * from './accounts/testingEmailIntent.ts';
 export * from './accounts/testingEmailPolicy.ts';
-export { keepTypedAccounts, withoutTypedPasswords } from './accounts/typedAccounts.ts';
+export { keepTypedAccounts, storedSecretsIn, withoutTypedPasswords } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
 export { drawTapIndicator } from './actions/tapIndicator.ts';
 export { kindOf } from './contracts/actionKinds.ts';

@@ -95,6 +95,8 @@ export interface TestedArea {
   /** Nobody has carried out those steps as they stand there now. */
   is_untried?: true;
   coverage_tested?: string[];
+  /** What was recorded of its agent's work. By that a later card of the same request knows what was tested. */
+  deeds?: string[];
   coverage_not_tested?: string[];
   /** The size in which its agent saw the app, where it was not the chat's own. */
   layout?: LayoutPreset;

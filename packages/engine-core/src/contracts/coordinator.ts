@@ -4,6 +4,7 @@ import type {
   ChatMessage,
   ChildInfo,
   ChildIntent,
+  LayoutPreset,
   RunVerdict,
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
@@ -107,6 +108,14 @@ export interface UnfinishedWork {
   attachments?: readonly AttachmentMeta[];
   /** Addresses that the user has named, while nobody knows yet whether the tests are meant to be there. */
   places?: readonly string[];
+  /** Where this chat has tested, once the user has named a second place. */
+  testedPlaces?: readonly TestedPlace[];
+}
+
+export interface TestedPlace {
+  url: string;
+  /** A number that all places of one product have: its new port, its staging. Nothing where nobody knows which it is. */
+  product?: number;
 }
 
 export interface AskedFor {
@@ -116,6 +125,10 @@ export interface AskedFor {
   repliesTo?: string;
   /** It wants nothing tested. */
   concernsRecords?: true;
+  /** What is tested for it becomes a saved plan, without a further word. */
+  savesPlan?: true;
+  /** The size in which the app is to be seen for it. */
+  layout?: LayoutPreset;
 }
 
 /** An agent is sent there, unless a reason says why nobody is. */

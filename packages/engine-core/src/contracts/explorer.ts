@@ -61,6 +61,8 @@ export interface ExplorerResult {
   agentInteractionBlock?: AgentInteractionBlock;
   revealedFacts?: RevealedFact[];
   visitedUrls?: string[];
+  /** What it has done without any control of the app: "change the view to 390x844", a reload. */
+  moves?: string[];
   notices?: SessionNotice[];
 }
 

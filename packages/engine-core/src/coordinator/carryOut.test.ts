@@ -97,7 +97,7 @@ test('with an account the pages behind the login are mapped, too', async () => {
   await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
   expect(chat.tasks().map(task => [task?.childAgent, task?.prompt])).toMatchObject([
     [{ label: 'Discovery' }, expect.any(String)],
-    [{ label: 'Sign in' }, expect.stringContaining("stored credential 'Anna'")],
+    [{ label: 'Signing in' }, expect.stringContaining("stored credential 'Anna'")],
     [{ label: 'Behind the login' }, expect.stringContaining('- Cart https://shop.test/cart')],
     [{ label: 'Cart' }, expect.any(String)],
   ]);

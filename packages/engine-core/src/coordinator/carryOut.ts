@@ -13,6 +13,7 @@ import { runModelLoop } from './conversation/modelLoop.ts';
 import { emitCoordinatorMessage } from './conversation/notices.ts';
 import { addInstruction } from './conversation/openConversation.ts';
 import {
+  concludeTurn,
   emitFindingsIfMissing,
   letModelPresent,
   postLoopDrain,
@@ -43,6 +44,7 @@ import { askNextQuestion } from './sending/childQuestion.ts';
 import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
 import { tellRunCounts } from './sending/runCounts.ts';
 import { spawn } from './sending/spawn.ts';
+import { saveWantedPlans } from './tools/saveWantedPlans.ts';
 import type { CoordinatorTurn } from './turn.ts';
 
 export async function workOnMessage(
@@ -63,6 +65,10 @@ export async function workOnMessage(
     await tellRunCounts(runtime);
   }
   await postLoopDrain(runtime, session);
+  await saveWantedPlans(runtime, session);
+  // Who writes on while the proposals are still being written wants something new.
+  runtime.chat.isRequestOpen = false;
+  await concludeTurn(runtime, session);
 }
 
 async function carryOut(message: Incoming, wish: Wish): Promise<void> {

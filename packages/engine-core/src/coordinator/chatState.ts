@@ -58,8 +58,6 @@ export class ChatState {
   sharedBrowserApp: string | undefined;
   /** Addresses of the app that children's browsers really visited. */
   readonly observedUrls = new Set<string>();
-  /** Where the tests were until the user named another app. */
-  readonly leftApps = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
   /** What looked like a password, and is the name of an account. */

@@ -121,7 +121,7 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
 }
 
 /** Of whoever reads what the agents tell. */
-const NO_OBJECTION = { faults: [], parts: [{ part: 'All', testedBy: 'Done' }] };
+const NO_OBJECTION = { faults: [], parts: [{ part: 'All', takes: 'To use it', deeds: [1] }] };
 
 /** A child files a defect. */
 export const reportIssue = callTool('report_issue', {

@@ -1,6 +1,6 @@
 // First messages as people write them, in whole turns: which app is tested, and what each agent hears of the user's words.
 import { beforeEach, expect, test, vi } from 'vitest';
-import { callTool, newCoordinator, say, TESTED } from './coordinator.fixture.ts';
+import { callTool, newCoordinator, reportIssue, say, TESTED } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
 import { NEEDS_CREDENTIALS } from './scoping/leftOut.ts';
 
@@ -178,6 +178,26 @@ test('an app that is named later takes the place of the one that is still open',
   expect(chat.runtime.systemPromptText).toContain('Application URL: http://localhost:3000\n');
 });
 
+test.each([
+  ['The search is mended', 'QA_TASK_CONTINUATION FIXED', SHOP],
+  ['Also with two words', 'QA_TASK_CONTINUATION', undefined],
+])('"%s": the page that is still open is loaded anew only after a fix', async (next, label, opened) => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(prompt.includes(next) ? label : ONE) : undefined,
+  });
+  chat.runtime.baseDeps.computerUseService!.getStorageState = async () => ({ cookies: [], origins: [] });
+  await chat.runtime.sendMessage(chat.session, 'Test the search');
+  chat.browserActions.length = 0;
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, next);
+  expect(chat.browserActions[0]?.args.url).toBe(opened);
+});
+
 test('a page that is named for one task is where that begins, and the next one begins at the front again', async () => {
   // The small model has forgotten to say where.
   const chat = newCoordinator({
@@ -193,6 +213,17 @@ test('a page that is named for one task is where that begins, and the next one b
   );
   await chat.runtime.sendMessage(chat.session, 'Now the search');
   expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
+});
+
+test('who pastes an error has the page tested that they name, and not what the error names first', async () => {
+  const page = 'http://localhost:3000/cart';
+  const chat = newChat(ONE, page, 'http://localhost:3000');
+  const text = `GET http://localhost:3000/api/cart 500
+    at load (http://localhost:3000/app.js:88:21)
+  Fixed it. Can you check ${page}?`;
+  await chat.runtime.sendMessage(chat.session, text);
+  const opened = chat.browserActions.find(({ action }) => action === 'navigate');
+  expect(opened?.args).toMatchObject({ url: page });
 });
 
 test('a lead agent that thinks of another port, or of the app before, sends nobody there', async () => {
@@ -211,6 +242,59 @@ test('a lead agent that thinks of another port, or of the app before, sends nobo
   const read = JSON.stringify(chat.requests);
   for (const refused of [`${other} is no address of the app`, `${former} is in another app`])
     expect(read).toContain(refused);
+});
+
+/** Its first test meets a defect, and no other one does. */
+function newLibrary(atNewPlace: string) {
+  const [library, gym] = ['http://localhost:3000', 'http://localhost:4000'];
+  const chat = newCoordinator({
+    config: { initialUrl: library },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const meant = /library$/.test(prompt) ? library : /gym$|localhost:4000$/.test(prompt) ? gym : '?';
+      const isOffered = prompt.includes(`TEST_AT_1: ${meant}`);
+      return say(isOffered ? `${ONE} TEST_AT_1 ${atNewPlace}` : ONE);
+    },
+    explorer: task => [TESTED[0]!, task.includes('OWN WORDS') ? TESTED[0]! : reportIssue, ...TESTED.slice(1)],
+  });
+  const send = async (text: string, label: string, ...then: Parameters<typeof chat.script>) => {
+    const scope = label === 'Returns' ? [library] : undefined;
+    const task = { type: 'explorer', label, prompt: `Test the ${label.toLowerCase()}`, scope };
+    chat.script(...then, callTool('spawn_agent', task), say('Done.'));
+    chat.browserActions.length = 0;
+    await chat.runtime.sendMessage(chat.session, text);
+    // The fake browser shows the same address wherever it is.
+    for (const issue of chat.store.issues.values()) issue.url = `${library}/loans`;
+    return findingsIn(chat).at(-1)?.data.verdict.recommendation;
+  };
+  return { chat, send, library, gym };
+}
+
+test.each(['at once', 'after a question'])(
+  'a chat goes on to another app and, %s, back to the first one by its name alone',
+  async way => {
+    const { chat, send, library, gym } = newLibrary('NEW_PRODUCT');
+    expect(await send('Test the loans', 'Loans')).toBe('do_not_ship');
+    // A defect of the other app is none of this one, though both are on one machine.
+    expect(await send('Test the courses on localhost:4000', 'Courses')).toBe('ship');
+    expect(chat.session.config.initialUrl).toBe(gym);
+    if (way === 'after a question') {
+      await send('Now the returns', 'Returns', callTool('ask_user', { question: 'Where?' }));
+      expect(chat.browserActions).toEqual([]);
+    }
+    expect(await send('I mean the returns of the library', 'Returns')).toBe('conditional_ship');
+    expect(chat.browserActions[0]?.config.initialUrl).toBe(library);
+    expect(chat.session.config.initialUrl).toBe(library);
+    const next = chat.restart();
+    await next.runtime.sendMessage(next.session, 'Once more the courses of the gym');
+    expect(next.session.config.initialUrl).toBe(gym);
+  },
+);
+
+test('an app that has moved to another port takes its open blockers along', async () => {
+  const { send } = newLibrary('');
+  await send('Test the loans', 'Loans');
+  expect(await send('Test the returns, now on localhost:4000', 'Courses')).toBe('conditional_ship');
 });
 
 test('what is known of the live site is found out anew for another place', async () => {
@@ -268,8 +352,8 @@ test('a request that brings an account has the pages behind the login tested, an
   chat.store.credentials.set('admin', { secret: 'x', login: 'root@firm.de' });
   chat.script(scopeOf('Login', 'Orders'));
   await chat.runtime.sendMessage(chat.session, 'Test the app. Log in as ada@firm.de, password Secret123!');
-  expect(labels(chat)).toEqual(['Discovery', 'Sign in', 'Behind the login', 'Login', 'Orders']);
-  const told = chat.store.messages.find(({ text }) => text?.endsWith(': Sign in'))?.actionArgs?.prompt;
+  expect(labels(chat)).toEqual(['Discovery', 'Signing in', 'Behind the login', 'Login', 'Orders']);
+  const told = chat.store.messages.find(({ text }) => text?.endsWith(': Signing in'))?.actionArgs?.prompt;
   expect(told).toContain("stored credential 'ada@firm.de'");
 
   const closed = newShop();
@@ -318,6 +402,17 @@ test('every agent sees the app in the size that the user wants', async () => {
   previewed.browserActions.length = 0;
   await previewed.runtime.sendMessage(previewed.session, 'approved');
   expect(previewed.browserActions[0]?.config.screenWidth).toBe(390);
+
+  const both = newChat(`${ONE} PHONE_SIZE TABLET_SIZE`, SHOP, SHOP);
+  await both.runtime.sendMessage(both.session, 'Test the menu on a phone and on a tablet');
+  expect(both.browserActions[0]?.config.screenWidth).toBe(1280);
+
+  // The reply says only what was asked.
+  const asked = newChat(`${ONE} PHONE_SIZE`, undefined, SHOP);
+  await asked.runtime.sendMessage(asked.session, 'Test the cart of our staging in the size of a phone');
+  asked.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await asked.runtime.sendMessage(asked.session, 'The one of the new shop, with the red logo');
+  expect(asked.browserActions[0]?.config.screenWidth).toBe(390);
 });
 
 /**

@@ -4,6 +4,7 @@ import type {
   ChatMessage,
   JournalFindings,
   LayoutPreset,
+  TestPlanRecord,
   TurnIntent,
 } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
@@ -72,6 +73,8 @@ export class CoordinatorTurn {
 
   // The agents that were sent out.
   readonly childStates = new Map<string, ChildState>();
+  /** Saved plans as they last fared in earlier turns. The user has read that, and it is no work of this turn. */
+  earlierRuns: readonly ChildState[] = [];
   /** Keys of the model's own calls in this turn: the same one again is a slip. */
   readonly spawnKeys = new Set<string>();
   readonly spawnScopeBouncedSignatures = new Set<string>();
@@ -116,6 +119,11 @@ export class CoordinatorTurn {
   hasAnswered = false;
   /** What the agent itself said last, its cards included. */
   lastWord: ChatMessage | undefined;
+
+  /** Whatever was found before may be gone, if its agents do not meet it again. */
+  isAfterFix = false;
+  /** New ones, in this turn. */
+  readonly savedPlans: Pick<TestPlanRecord, 'id' | 'steps'>[] = [];
 
   /** The latest findings card, as long as it offers nothing to go on with. */
   cardToComplete: CardToComplete | undefined;

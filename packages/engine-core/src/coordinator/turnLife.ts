@@ -92,7 +92,7 @@ async function takeUpChat(
 ): Promise<ChatSession> {
   const [session] = await Promise.all([readChat(runtime, given), selectModels(runtime)]);
   takeUpUnfinishedWork(runtime, turn, session);
-  turn.earlierChildResults = [...turn.childStates.values()].map(child => ({
+  turn.earlierChildResults = [...turn.childStates.values(), ...turn.earlierRuns].map(child => ({
     childId: child.id,
     message: childResultMessage(child),
   }));

@@ -4,7 +4,7 @@ import { ensureUrlProtocol } from '../scope/navigationScope.ts';
 import { discoverAndTest } from './carryOut.ts';
 import { noteRouting } from './chat/routing.ts';
 import { addUserEntry } from './conversation/openConversation.ts';
-import { postLoopDrain } from './findings/afterLoop.ts';
+import { concludeTurn, postLoopDrain } from './findings/afterLoop.ts';
 import { refusedGenericTarget, tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import type { LeadAgent } from './lead.ts';
 
@@ -23,6 +23,7 @@ export async function startWelcomeBootstrap(runtime: LeadAgent, session: ChatSes
   else await discoverAndTest(runtime, session, { url, invalidUrlText: describeInvalidUrl(url) });
   await noteRouting(runtime, session, { bootstrapCompletedAt: Date.now() });
   await postLoopDrain(runtime, session);
+  await concludeTurn(runtime, session);
 }
 
 /** What speaks against a first look, if anything does. */

@@ -1,6 +1,9 @@
 import { errorText } from './errorText.ts';
 import type { PreflightReason } from './preflightErrors.ts';
 
+/** The server asks for a name and a password before it shows any page, and has got none or others. */
+export const SIGN_IN_CODE = 'ERR_INVALID_AUTH_CREDENTIALS';
+
 /** Trying again does not help. */
 export const PERMANENT_NETWORK_CODES: readonly string[] = [
   'ERR_NAME_NOT_RESOLVED',
@@ -8,6 +11,7 @@ export const PERMANENT_NETWORK_CODES: readonly string[] = [
   'ERR_ADDRESS_UNREACHABLE',
   'ERR_CONNECTION_REFUSED',
   'ERR_ICANN_NAME_COLLISION',
+  SIGN_IN_CODE,
 ];
 export const TRANSIENT_NETWORK_CODES: readonly string[] = [
   'ERR_CONNECTION_RESET',
@@ -55,7 +59,8 @@ export function classifyBrowserError(error: unknown): ClassifiedBrowserError {
 }
 
 export function browserErrorToEngineReachability(error: ClassifiedBrowserError): EngineReachability {
-  if (error.errorClass !== 'permanent_network') return 'unknown';
+  // Another machine would be asked for the same.
+  if (error.errorClass !== 'permanent_network' || error.code === SIGN_IN_CODE) return 'unknown';
   if (DNS_CODES.includes(error.code ?? '')) return 'unreachable_dns';
   return error.code?.startsWith('ERR_CERT_') ? 'unreachable_tls' : 'unreachable_connect';
 }

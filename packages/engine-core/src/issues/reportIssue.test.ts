@@ -205,6 +205,15 @@ test('an agent that knows the fact is heard, and one that only finds other words
   expect(runtime.turn.refusedIssues).toEqual([]);
 });
 
+test('an issue that was sent incomplete, perhaps together with the last report, is asked for before that counts', async () => {
+  const { report, runtime } = newExplorer({});
+  const { confidence: _, ...incomplete } = issue;
+  expect(await report(incomplete)).toMatchObject({ reason: 'invalid_arguments' });
+  expect(await askAboutRefusedIssues(runtime, {} as never)).toBeDefined();
+  expect(await report(issue)).toMatchObject({ status: 'reported' });
+  expect(runtime.turn.refusedIssues).toEqual([]);
+});
+
 test('a refused issue that was filed under another title is settled', async () => {
   const { report, runtime } = newExplorer({ actions: [answered], judge: quotingJudge });
   const description = 'Nothing is kept.';

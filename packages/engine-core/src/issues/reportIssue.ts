@@ -53,8 +53,12 @@ export async function handleReportIssue(
 ): Promise<ToolCallResult> {
   const { session } = context;
   const { args, refusal: mistake } = readToolArgs(reportIssue, call.args, { reproSteps: [] });
-  if (!args) return reject({ reason: 'invalid_arguments', instruction: mistake });
-
+  if (!args) {
+    const refusal = { reason: 'invalid_arguments', instruction: mistake };
+    // The agent's last report may stand in the same answer.
+    noteRefusal(runtime, call.args, refusal);
+    return reject(refusal);
+  }
   const page = await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: true });
   const { refusal, isUnweighed, doubt } = await weighReport(runtime, args, context, page);
   if (refusal) {

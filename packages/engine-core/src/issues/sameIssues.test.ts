@@ -36,6 +36,15 @@ test.each<[string, ReportedIssue[], number]>([
     1,
   ],
   [
+    'one defect of two apps, where only one of them may be mended',
+    ['http://localhost:3000/cart', 'http://localhost:4000/cart'].map(url =>
+      issue('The total is wrong', 'Two shirts at 18 EUR add up to 18 EUR in the cart.', {
+        evidence: { capturedAt: 0, actions: [{ timestamp: 0, toolName: 'click_at', url }] },
+      }),
+    ),
+    2,
+  ],
+  [
     'two fields with the same fault',
     [
       issue('The email field accepts letters only', 'The email field of the profile takes "abc" as valid.'),

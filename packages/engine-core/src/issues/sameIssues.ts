@@ -3,6 +3,7 @@ import { type IssueRecord, severityRank } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import { jaccardSimilarity, normalizeTokens } from '../memory/memoryDedup.ts';
 import { remembering } from '../reading/remembering.ts';
+import { appAt } from '../scope/navigationBoundary.ts';
 import { normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { failureToldIn } from './toldFailures.ts';
 import { isUnweighed } from './unweighed.ts';
@@ -31,7 +32,10 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
 type SeenIssue = ReportedIssue & Partial<Pick<IssueRecord, 'url'>>;
 
 export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean {
-  if ((one.id && one.id === other.id) || tellOfOneFailure(one, other)) return true;
+  if (one.id && one.id === other.id) return true;
+  // What is mended in one of them may be there still in the other.
+  if (areOfDifferentApps(one, other)) return false;
+  if (tellOfOneFailure(one, other)) return true;
   const title = one.title?.trim().toLowerCase();
   if (title && title === other.title?.trim().toLowerCase())
     return !areOfDifferentPages(one, other) && !areOfDifferentControls(one, other);
@@ -47,8 +51,8 @@ export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean
 /** For whole lists of issues, whose other words would take seconds to compare. */
 export const isSameDefect = (one: SeenIssue, other: SeenIssue): boolean =>
   (Boolean(one.id) && one.id === other.id) ||
-  tellOfOneFailure(one, other) ||
-  (issueSimilarity(one.title, other.title) >= 0.2 && issuesLikelyDuplicate(one, other));
+  ((tellOfOneFailure(one, other) || issueSimilarity(one.title, other.title) >= 0.2) &&
+    issuesLikelyDuplicate(one, other));
 
 /** Each pair of issues is compared, so each text is read once. */
 const wordsOf = remembering(500_000, normalizeTokens);
@@ -64,6 +68,13 @@ export const issueCombinedText = (issue: ReportedIssue): string =>
 /** Empty when nobody knows. */
 export const pageOf = ({ url = '', evidence }: SeenIssue): string =>
   evidence?.actions.findLast(action => action.url)?.url ?? url;
+
+const appOf = remembering(100_000, appAt);
+
+function areOfDifferentApps(one: SeenIssue, other: SeenIssue): boolean {
+  const [app, otherApp] = [one, other].map(issue => appOf(pageOf(issue)));
+  return app !== '' && otherApp !== '' && app !== otherApp;
+}
 
 /** "Images do not load" is said of many pages. What all pages have in common is described alike. */
 function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {

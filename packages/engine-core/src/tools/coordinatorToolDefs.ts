@@ -245,7 +245,7 @@ export const resolve_issue_schema = z.object({
 });
 export const resolveIssue = coordinatorTool(
   'resolve_issue',
-  'Close an issue that a new test has not reproduced.',
+  'Close an issue that a new test has not reproduced, or that the user calls no defect.',
   resolve_issue_schema,
 );
 

@@ -1,3 +1,4 @@
+import { signInOf } from '@zorvanta/platform';
 import type { SiteSignIn } from '@zorvanta/shared/records';
 import { classifyTargetHost, type TargetHostClass } from './targetHost.ts';
 
@@ -39,18 +40,4 @@ export function readTargetUrl(text: string): TargetUrl {
   const scheme = host.kind === 'public' ? 'https' : 'http';
   const url = hasScheme ? address : `${scheme}://${address}`;
   return { ...host, url, signIn: signInOf(parsed, url) };
-}
-
-function signInOf({ username, password }: URL, url: string): SiteSignIn | undefined {
-  if (!username && !password) return undefined;
-  return { origin: new URL(url).origin, username: decoded(username), password: decoded(password) };
-}
-
-/** A password may hold a percent sign that encodes nothing. */
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

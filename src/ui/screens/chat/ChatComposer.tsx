@@ -18,8 +18,10 @@ import { Notice } from '../../kit/Notice.tsx';
 import { SetupAccess } from '../../parts/account/SetupAccess.tsx';
 import { attachFiles } from '../../parts/composer/attachFiles.ts';
 import { ChatInput } from '../../parts/composer/ChatInput.tsx';
+import { useCardChat } from '../../parts/transcript/cardChat.ts';
 import { ChatPanel } from './panels/ChatPanel.tsx';
 import { useQuestionsPlace } from './panels/openQuestions.ts';
+import { suggestionsCalled } from './panels/suggestions.ts';
 
 const CONTEXT_SIZE = 200_000;
 
@@ -63,6 +65,15 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
   useEffect(() => messageBox.current?.focus(), [unusedChatsShown]);
 
   const isAsked = useQuestionsPlace().open !== undefined;
+  const { readMessages } = useCardChat();
+  const submit = () => {
+    const [suggestion, ...more] = isAsked ? [] : suggestionsCalled(draft.text, readMessages());
+    if (!suggestion || draft.attachments.length > 0) return void sender.sendDraft();
+    changeDraft(now => ({ ...now, text: '' }));
+    // A message for each would stop the work on the one before.
+    if (more.length > 0) void sender.say([suggestion, ...more].map(({ label }) => label).join('\n'));
+    else void suggestion.onClick();
+  };
   let consequence = 'New instructions stop the agents at work. Questions do not.';
   // A question about a file is more than the agent can answer beside its work.
   if (draft.attachments.length > 0 && !isAsked) consequence = 'This message stops the agents at work.';
@@ -81,7 +92,7 @@ export function ChatComposer({ sender, state, session, isBusy, messageBox }: Cha
         draftId={sessionId}
         value={draft.text}
         onChange={text => changeDraft(now => ({ ...now, text }))}
-        onSubmit={() => void sender.sendDraft()}
+        onSubmit={submit}
         onStop={() => sender.stop()}
         placeholder="Describe what you'd like to test…"
         blockedReason={blockedReason}

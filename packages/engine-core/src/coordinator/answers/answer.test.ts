@@ -1,6 +1,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import { savedPlan } from '../findings/card.fixture.ts';
 import { endedChild, reportedIssue } from '../sending/child/child.fixture.ts';
 
 beforeEach(() => {
@@ -127,4 +128,12 @@ test('whoever asks whether the app can be released reads what that rests on, wha
   chat.script(say('I could not.'));
   await chat.ask('Test the login');
   expect(await canWeShip()).toContain('no result: "Test the login"');
+});
+
+test('a saved plan that fails is no reason for a release, whatever the model says', async () => {
+  const chat = newChat(() => 'CONVERSATION ASKS_FOR_VERDICT');
+  const run = { ...savedPlan('Run: Search', 'failed'), id: 'child-1', status: 'completed', endTime: 2 };
+  chat.store.session.unfinishedWork = { children: [run] };
+  chat.script(say('Yes, ship it.'));
+  expect(await chat.ask('Can we ship?')).toBe('Saved plans: 1 failed (Search).');
 });

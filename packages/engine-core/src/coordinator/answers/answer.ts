@@ -9,6 +9,7 @@ import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import { logLatency } from '../chat/latency.ts';
 import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
+import { describeRuns } from '../chat/runsInWords.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { withoutOpenCall } from '../conversation/openConversation.ts';
@@ -34,8 +35,10 @@ export async function tellLatestVerdict(runtime: LeadAgent, session: ChatSession
   const latest = buildRecentAnswerFallback(runtime.turn.messages);
   const issues = await listOpenIssues(runtime, session);
   const open = askedInVain(runtime);
+  const runs = runtime.turn.earlierRuns;
   const words = [
-    latest ?? 'No agent has tested anything in this chat.',
+    ...(latest || runs.length === 0 ? [latest ?? 'No agent has tested anything in this chat.'] : []),
+    ...(runs.length > 0 ? [describeRuns(runs)] : []),
     ...(latest && open ? [`You have asked for this since, and it has no result: "${open}"`] : []),
     ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
   ];
@@ -161,8 +164,10 @@ async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise
   const earlier = await recallOtherChats(runtime, session, appMap);
   const decisions = decisionsOnLastCard(runtime) ?? [];
   const issues = await listOpenIssues(runtime, session);
+  const runs = runtime.turn.earlierRuns;
   return [
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
+    ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS IN THIS CHAT:\n${describeRuns(runs)}`] : []),
     // A test that broke off has left its issues, and no result.
     ...(issues.length > 0 ? [`OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n')}`] : []),
     ...(earlier ? [earlier] : []),

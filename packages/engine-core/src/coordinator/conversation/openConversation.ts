@@ -50,11 +50,12 @@ function tellsOtherApp(opening: TraceEntry | undefined, { config }: ChatSession)
 
 /** What children had found when a stop, a failure or a crash kept it from the conversation. */
 function unreadResults({ conversationTrace, turn }: LeadAgent): string[] {
-  const { earlierChildResults, childStates } = turn;
+  const { earlierChildResults, childStates, earlierRuns } = turn;
   if (earlierChildResults.length === 0) return [];
   const known = JSON.stringify(conversationTrace.slice(1));
   const isKnown = ({ childId }: PendingChildResult) => {
-    const { result, run, background } = childStates.get(childId) ?? {};
+    const child = childStates.get(childId) ?? earlierRuns.find(({ id }) => id === childId);
+    const { result, run, background } = child ?? {};
     // The answer to a call that waited for the child does not name it.
     const content = background ? undefined : (result?.issues[0]?.id ?? result?.summary);
     const signs = [`${childId} `, `${childId}:`, run?.id, content];

@@ -1,7 +1,8 @@
+import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
-import { postLoopDrain } from './afterLoop.ts';
+import { concludeTurn, postLoopDrain } from './afterLoop.ts';
 import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -23,6 +24,7 @@ test.each<[string, Ended[], Partial<{ lane: 'answer'; goal: string; isPaused: bo
   const { chat, turn, end } = await turnWith(children);
   Object.assign(turn, turnState);
   await postLoopDrain(chat.runtime, chat.session);
+  await concludeTurn(chat.runtime, chat.session);
   expect(findingsIn(chat)).toHaveLength(cards);
   if (cards > 0) {
     expect(findingsIn(chat)).toMatchObject([
@@ -62,5 +64,19 @@ test.each([
   await postLoopDrain(chat.runtime, chat.session);
   expect(findingsIn(chat)).toMatchObject([{ title, data: { reported_issues: [{ id: crash.id }] } }]);
   expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('[CHILD_RESULT child-2 completed]');
+  await end();
+});
+
+test.each([true, false])('a plan passes, and the user has fixed something: %s', async isAfterFix => {
+  const run = { ...savedPlan('Search', 'passed'), planId: 'plan', startTime: 9 };
+  const { chat, turn, end } = await turnWith([run]);
+  turn.isAfterFix = isAfterFix;
+  const issue = { ...crash, projectId: 'p1', status: 'confirmed', createdAt: 5, relatedTestPlanId: 'plan' };
+  chat.store.issues.set(crash.id, issue as unknown as IssueRecord);
+  await postLoopDrain(chat.runtime, chat.session);
+  expect(chat.store.issues.get(crash.id)?.status).toBe(isAfterFix ? 'resolved' : 'confirmed');
+  expect(chat.store.messages.map(({ text }) => text)).toEqual(
+    isAfterFix ? ['No longer there: The search crashes.'] : [],
+  );
   await end();
 });

@@ -15,12 +15,14 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { testersOf } from './areas.ts';
 import { showFindingsUnasked } from './card.ts';
 import { writeJournalEntry } from './journal.ts';
+import { resolveFixed } from './resolving.ts';
 import { completeCard } from './suggestions.ts';
+import { tellGone } from './verdict.ts';
 
 /** The model may send out further agents instead of presenting what the others found. */
 const MOST_PASSES = 6;
 
-/** Once at the end of every turn that worked. */
+/** At the end of every turn that worked: whatever was found stands in the chat then. */
 export async function postLoopDrain(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn } = runtime;
   await childrenEnded(turn);
@@ -33,6 +35,13 @@ export async function postLoopDrain(runtime: LeadAgent, session: ChatSession): P
   const late = turn.pendingChildResults.splice(0).map(({ message }) => message);
   if (late.length > 0) await addInstruction(runtime, session, '', late);
   if (areFindingsDue(runtime)) await emitFindingsIfMissing(runtime, session);
+  // Runs of saved plans have no card that could say so.
+  const gone = turn.findingsPresented ? [] : await resolveFixed(runtime, session);
+  if (gone.length > 0) await emitCoordinatorMessage(runtime, session, tellGone(gone));
+}
+
+/** Last of all, since nobody waits for it. */
+export async function concludeTurn(runtime: LeadAgent, session: ChatSession): Promise<void> {
   await completeCard(runtime, session);
   await writeJournalEntry(runtime, session);
 }

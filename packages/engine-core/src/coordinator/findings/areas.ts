@@ -7,9 +7,10 @@ import { type DraftTestCase, LOOKED_AT } from '../../contracts/explorer.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
+import { verdictOf } from '../chat/runsInWords.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
-import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { decisiveChildren, hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
 import { childDraftTestCases } from './drafts.ts';
@@ -193,16 +194,15 @@ const showsDefect = ({ result, run }: ChildState, faultyRuns: ReadonlySet<string
 function coverageOf(
   child: ChildState,
   name: string,
-): Pick<TestedArea, 'coverage_tested' | 'coverage_not_tested'> {
+): Pick<TestedArea, 'coverage_tested' | 'coverage_not_tested' | 'deeds'> {
   const all = child.result?.coverage ?? [];
   const own = matchesOfArea(all, name, ({ area }) => area);
   const entries = own.length > 0 ? own : all;
   const notTested = entries.flatMap(entry => entry.notTested ?? []);
-  const told = entries.flatMap(({ tested }) => tested);
-  // Later cards go by this, also where an agent has only summed up.
-  const tested = told.length > 0 ? told : (child.result?.deeds ?? []);
+  const tested = entries.flatMap(({ tested }) => tested);
   return {
     ...(tested.length > 0 && { coverage_tested: tested }),
+    ...(hasTested(child) && { deeds: recordedDeeds(child) }),
     ...(notTested.length > 0 && { coverage_not_tested: [...new Set(notTested)] }),
   };
 }

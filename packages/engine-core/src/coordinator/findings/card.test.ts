@@ -373,8 +373,9 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
     question: (_, tool = '') =>
       callTool(tool, {
         parts: [
-          { part: 'Cart', testedBy: 'Adds' },
-          { part: 'Gift wrapping', testedBy: '' },
+          { part: 'Cart', takes: 'To add things', deeds: '[1]' },
+          // Nothing of that number was recorded.
+          { part: 'Gift wrapping', takes: 'To choose a paper', deeds: [99] },
         ],
         faults: ['the discount code SAVE10 is not applied', 'The total is wrong.'],
       }),
@@ -403,7 +404,7 @@ test('nobody has compared the work with the request who names no part of it', as
 test('an issue does not hide a fault that an agent tells of in words alone', async () => {
   const summary = 'The cart works. The discount code SAVE10 is not applied.';
   const question = (_: string, tool = '') =>
-    callTool(tool, { faults: [summary.slice(16)], parts: [{ part: 'Cart', testedBy: 'The cart works.' }] });
+    callTool(tool, { faults: [summary.slice(16)], parts: [{ part: 'Cart', takes: '', deeds: [1] }] });
   const small = { ...typo, title: 'Typo in the cart' };
   const { chat, end, present } = await turnWith(
     [explorer('Cart', { issues: [small], summary })],
@@ -705,7 +706,7 @@ const finding = (...areas: string[]) =>
     question: (_, tool = '') =>
       callTool(tool, {
         faults: [],
-        parts: ['The shop', ...areas].map(part => ({ part, testedBy: 'It was opened' })),
+        parts: ['The shop', ...areas].map(part => ({ part, takes: 'To open it', deeds: [1] })),
       }),
   });
 

@@ -16,6 +16,7 @@ import { cardsOf, postCard } from '../chat/cards.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import { requestTested } from '../hearing/askedFor.ts';
+import { isOfOtherProduct } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
@@ -27,10 +28,12 @@ import { arrangeAreas, isOfOtherTask, testedBefore, testersOf, wasGivenUp } from
 import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
+import { failingRuns, runsOfRequest } from './earlierRuns.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
 import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
 import { placesOf } from './places.ts';
+import { resolveFixed } from './resolving.ts';
 import { reviseCard } from './revision.ts';
 import { describeSignIn } from './signInState.ts';
 import { settleVerdict } from './verdict.ts';
@@ -153,6 +156,7 @@ async function buildFindings(
   { request, isFocused = false }: FindingsRequest,
 ): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
   const { turn, baseDeps } = runtime;
+  const gone = await resolveFixed(runtime, session);
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const { areas, notTested, hasGaps } = arrangeAreas(turn, claims, runsWithIssues(stored));
   const tested_areas = restoreDroppedCriteria(turn, areas);
@@ -160,14 +164,17 @@ async function buildFindings(
     chatId: session.id,
     areaNames: isFocused ? [] : areas.map(({ name }) => name),
     appUrl: session.config.initialUrl,
+    isElsewhere: address => isOfOtherProduct(runtime, session, address),
   });
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const left = leftOver(runtime);
   const reasons = new Map(left.map(({ area, reason }) => [areaLabelKey(area), reason]));
   const ownWords = await readOwnWords(runtime, {
-    ...{ request, children, notTested, issues },
+    ...{ request, notTested, issues },
+    children: [...children, ...runsOfRequest(runtime)],
     leftOver: left.map(({ area }) => area),
     before: testedBefore(turn),
+    config: session.config,
   });
   const missing = ownWords.missing
     .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
@@ -182,6 +189,8 @@ async function buildFindings(
     notTested: [...notTested, ...missing],
     hasGaps,
     ownWords,
+    gone,
+    failingRuns: await failingRuns(runtime, session),
   });
   const record = {
     notTested: verdict.not_tested.map(({ area }) => area),

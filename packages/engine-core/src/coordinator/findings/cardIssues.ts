@@ -12,7 +12,6 @@ import {
   worstFirst,
 } from '../../issues/sameIssues.ts';
 import { withDoubtNoted } from '../../issues/unweighed.ts';
-import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { findingOf, isFinding } from '../sending/child/findingCards.ts';
@@ -24,6 +23,7 @@ import {
   loopBlockRiskIssues,
   verificationConflictIssues,
 } from './childIssues.ts';
+import { domainOf } from './places.ts';
 
 interface CollectedIssues {
   /**
@@ -45,13 +45,15 @@ interface Tested {
   areaNames: readonly string[];
   /** Where the application begins. */
   appUrl: string | undefined;
+  /** In another product, whatever machine they share. */
+  isElsewhere(address: string): boolean;
 }
 
 /** `stored` are all issues of the project. */
 export function collectIssues(
   turn: CoordinatorTurn,
   stored: readonly IssueRecord[],
-  { chatId, areaNames, appUrl }: Tested,
+  { chatId, areaNames, appUrl, isElsewhere }: Tested,
 ): CollectedIssues {
   const confirmed = confirmedIssues(turn, stored);
   const isOpen = openIn(turn, stored);
@@ -62,7 +64,9 @@ export function collectIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
       .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
-      .map(({ issue }) => asConfirmed(issue, confirmed)),
+      // A card does not tell where it was.
+      .map(({ issue }) => ({ url: stored.find(({ id }) => id === issue.id)?.url, ...issue }))
+      .map(issue => asConfirmed(issue, confirmed)),
   );
   // Of other chats the blockers will do, also before anybody has judged them: people release the app by this card alone.
   const ofOthers = dedupeReportedIssues(
@@ -72,7 +76,7 @@ export function collectIssues(
   const earlier = [...onCards, ...ofOthers].filter(
     issue => !isDoubt(issue) && !found.some(shown => isSameDefect(shown, issue)),
   );
-  const { isHere, isOfApp } = comparePlaces(turn, appUrl);
+  const { isHere, isOfApp } = comparePlaces(turn, appUrl, isElsewhere);
   const place = (issue: SeenIssue): PlacedIssue => ({
     ...withoutPage(issue),
     ...(!isHere(issue) && { host: hostOf(addressOf(issue)) }),
@@ -146,7 +150,7 @@ const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: reado
   stored.some(other => wasSettledSince(other, shownAt) && isOfDefect(issue, other));
 
 /** Whether an issue was seen where this test was, and whether at least in the same application. In doubt it was. */
-function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '') {
+function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '', isElsewhere: Tested['isElsewhere']) {
   const children = [...childStates.values()];
   const begun = [appUrl, ...children.flatMap(({ intent }) => intent?.area.startUrl ?? [])];
   const visited = children.flatMap(({ result }) => result?.visitedUrls ?? []);
@@ -157,14 +161,14 @@ function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '') {
       return !place || known.length === 0 || known.includes(place);
     };
   };
-  const isOfApp = isAmong(begun, domainOf);
+  const isOfDomain = isAmong(begun, domainOf);
+  const isOfApp = (issue: SeenIssue) => isOfDomain(issue) && !isElsewhere(addressOf(issue));
   const isVisited = isAmong([...begun, ...visited], hostOf);
   return { isOfApp, isHere: (issue: SeenIssue) => isOfApp(issue) && isVisited(issue) };
 }
 
 const addressOf = (issue: SeenIssue): string => issue.url || pageOf(issue);
 const hostOf = (address: string): string => URL.parse(address)?.host.replace(/^www\./, '') ?? '';
-const domainOf = (address: string): string => registrableDomain(URL.parse(address)?.hostname ?? '');
 
 /** Ids of runs that filed an issue which nobody has settled. */
 export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<string> =>

@@ -1,6 +1,9 @@
 // Conversations as chance has them: people add to what they want, change it, stop, save and go on, also while agents work,
 // and those do all of it, a part or nothing. Whatever is said, "ship" needs a test of everything that is still wanted.
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { PlanRunner } from '../../contracts/runner.ts';
+import type { AgentSessionEvents } from '../../contracts/runtime.ts';
+import { TypedEmitter } from '../../ground/emitter.ts';
 import type { Answer } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { findingsIn } from './card.fixture.ts';
@@ -36,6 +39,7 @@ const SCOPE = callTool('present_checkpoint', {
     initial_plans: PARTS.map(area => ({ area, url: `https://shop.test/${area}`, focus: [] })),
   },
 });
+const RUN = 'Run my plans';
 const LATER: readonly Message[] = [
   { text: 'Also the search', labels: [NEW, MORE, ''], part: 'search' },
   { text: 'And the profile, please', labels: [NEW, MORE, ''], part: 'profile' },
@@ -47,6 +51,7 @@ const LATER: readonly Message[] = [
   { text: 'stop', labels: [''] },
   { text: 'How does it look?', labels: ['CONVERSATION ASKS_FOR_VERDICT'] },
   { text: 'Save that plan', labels: ['QA_RECORDS'] },
+  { text: RUN, labels: ['QA_RECORDS'] },
 ];
 
 const [note, open, pay] = TESTED as [Answer, Answer, Answer];
@@ -93,10 +98,24 @@ async function converse(seed: number) {
   const works = new Map<string, Work>();
   const labelOf = new Map<string, string>();
   let whileAtWork: (() => void) | undefined;
+  /** How the saved plan fared when it last came to a verdict. */
+  let lastRun = '';
+  class Runner extends TypedEmitter<AgentSessionEvents> implements PlanRunner {
+    readonly isRunning = false;
+    async startRun() {
+      const status = pick(['passed', 'passed', 'failed', 'error'] as const);
+      if (status !== 'error') lastRun = status;
+      story.push(`the plan ${status}`);
+      const run = { id: `run-${story.length}`, status, summary: status, stepResults: [{ status }] };
+      this.emit('run:completed', { run } as never);
+    }
+    async sendMessage() {}
+    async stop() {}
+  }
 
   let chat = newCoordinator({
     config: { parallelChildren: isParallel },
-    deps: { maxConcurrentChildren: 1 },
+    deps: { maxConcurrentChildren: 1, createRunner: () => new Runner() },
     question(prompt) {
       const [, label = ''] = [...labelOf].find(([text]) => prompt.trimEnd().endsWith(text)) ?? [];
       if (prompt.includes('It stands still')) return say(label === INSTEAD ? 'OTHER' : 'ANSWER');
@@ -109,15 +128,16 @@ async function converse(seed: number) {
       const others = [...PARTS, ...aliases.keys()].filter(name => `${left}\n`.includes(`- ${name}\n`));
       const parts = [...named, ...others].map(part => ({
         part,
-        testedBy: (aliases.get(part) ?? [part]).every(each =>
+        takes: '',
+        deeds: (aliases.get(part) ?? [part]).every(each =>
           done.some(line => line.includes(`The ${each} opens`)),
         )
-          ? 'It opens'
-          : '',
+          ? [1]
+          : [],
       }));
       return callTool('answer', {
         faults: [],
-        parts: parts[0] ? parts : [{ part: 'All', testedBy: 'Done' }],
+        parts: parts[0] ? parts : [{ part: 'All', takes: '', deeds: [1] }],
       });
     },
     explorer(task) {
@@ -159,8 +179,9 @@ async function converse(seed: number) {
     story.push(`${isBusy ? '(at work) ' : ''}${text} [${label}] ${JSON.stringify([...works])}`);
     const tested_areas = [...wanted].map(name => ({ name, status: 'clean' }));
     const data = { tested_areas, verdict: { recommendation: 'ship', rationale: 'All fine.' } };
+    const run = callTool('spawn_agent', { type: 'runner', test_plan_id: 'plan', background: next() < 0.5 });
     chat.script(
-      ...(labels === WHOLE.labels ? [SCOPE] : orders),
+      ...(text === RUN ? [run] : labels === WHOLE.labels ? [SCOPE] : orders),
       pick([
         say('All fine.'),
         say('Done.'),
@@ -180,13 +201,19 @@ async function converse(seed: number) {
       const card = message.actionArgs?.type === 'findings' && findingsIn(chat).at(-1);
       if (!card) return;
       const { recommendation } = card.data.verdict;
-      const untested = [...wanted].filter(part => !tested.has(part));
-      const isWrong = recommendation === 'ship' && (untested.length > 0 || chat.store.issues.size > 0);
+      // A card of saved plans alone tells how they fared.
+      const types = new Set([...chat.runtime.turn.childStates.values()].map(({ type }) => type));
+      const isOfRuns = types.has('runner') && !types.has('explorer');
+      const untested = isOfRuns ? [] : [...wanted].filter(part => !tested.has(part));
+      const isWrong =
+        recommendation === 'ship' &&
+        (untested.length > 0 || chat.store.issues.size > 0 || lastRun === 'failed');
       story.push(
-        `=> ${recommendation}${isWrong ? `, WRONG: untested are "${untested}", and filed ${chat.store.issues.size}` : ''}`,
+        `=> ${recommendation}${isWrong ? `, WRONG: untested are "${untested}", filed ${chat.store.issues.size}, and the plan ${lastRun}` : ''}`,
       );
     });
 
+  chat.store.plans.set('plan', { id: 'plan', projectId: 'p1', title: 'Cart', steps: [] } as never);
   listen();
   // The first words may be cut short, too.
   let others: Promise<void>[] = [];

@@ -23,8 +23,7 @@ export function layoutOfDraft(
   { childStates, messages }: CoordinatorTurn,
   steps: readonly PlanStep[],
 ): LayoutPreset | undefined {
-  const texts = new Set(steps.map(({ text }) => text));
-  const sharedWith = (draft: readonly PlanStep[] = []) => draft.filter(({ text }) => texts.has(text)).length;
+  const sharedWith = (draft: readonly PlanStep[] = []) => countShared(steps, draft);
   const [closest] = [
     ...cardsOf(messages, 'findings')
       .flatMap(({ data }) => data.tested_areas ?? [])
@@ -38,6 +37,15 @@ export function layoutOfDraft(
     .toReversed()
     .toSorted((one, other) => other.shared - one.shared);
   return closest && closest.shared > 1 ? closest.layout : undefined;
+}
+
+/** A plan that the model has put together from several drafts holds each of them. */
+export const holdsDraft = (steps: readonly PlanStep[], draft: readonly PlanStep[] = []): boolean =>
+  countShared(steps, draft) > draft.length / 2;
+
+function countShared(steps: readonly PlanStep[], draft: readonly PlanStep[]): number {
+  const texts = new Set(steps.map(({ text }) => text));
+  return draft.filter(({ text }) => texts.has(text)).length;
 }
 
 /** Of several tries at an area the one that counts: who is sent there again and fails has a plan of its first steps only. */

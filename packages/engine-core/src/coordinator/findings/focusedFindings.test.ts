@@ -44,7 +44,7 @@ test.each([
     explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),
     'inconclusive',
     'blocked',
-    'A login is needed.',
+    'Blocked before completing this area: A login is needed.',
   ],
 ])('a focused task is judged by its own result', async (child, recommendation, status, rationale) => {
   expect(await cardFor(child)).toMatchObject({

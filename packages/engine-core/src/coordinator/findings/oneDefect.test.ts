@@ -35,7 +35,7 @@ async function cleanCard(area: string, ...issues: Partial<IssueRecord>[]) {
   return findingsIn(chat)[0]!.data;
 }
 
-const NAMED = expect.stringContaining(`not checked again: ${known.title}`);
+const NAMED = expect.stringContaining(`not shown to be fixed: ${known.title}`);
 const HELD = { recommendation: 'conditional_ship', rationale: NAMED };
 
 test.each<[string, string, Partial<IssueRecord>, object]>([

@@ -1,12 +1,17 @@
 // What agents tell in words alone: a fault that nobody filed, or that nobody has tested what the user asked for. Neither
 // may end under "no blockers found".
+import { LAYOUT_SIZES, type LayoutPreset, type SessionConfig } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
+import { buildAttachmentParts } from '../../runtime/attachments.ts';
+import { isTextPart } from '../../trace/parts.ts';
+import { verdictOf } from '../chat/runsInWords.ts';
+import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
-import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { EarlierTest } from './areas.ts';
 import { whyNotTested } from './notTested.ts';
 
@@ -24,11 +29,13 @@ interface Work {
   issues: readonly FindingsIssue[];
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
+  /** Of the chat. */
+  config: SessionConfig;
 }
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  { request, children, notTested, leftOver, issues, before }: Work,
+  { request, children, notTested, leftOver, issues, before, config }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
   if (speakers.length === 0) return { faults: [], missing: [...leftOver] };
@@ -36,13 +43,31 @@ export async function readOwnWords(
   const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
   const left = notTested.filter(({ reason }) => !isNoGap(reason));
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
-  const earlier = before.flatMap(({ area: { name, coverage_tested = [] }, addedSince }) => {
-    const when = addedSince && `Before the user added "${addedSince}": `;
-    return coverage_tested.length > 0 ? `${when}${name}. Tested: ${coverage_tested.join('; ')}.` : [];
-  });
+  const earlier = before.map(test => describeEarlier(test, config));
+  const reports = [...speakers.map(reportOf), ...earlier.map(({ report }) => report), ...gaps];
+  const work = [
+    ...speakers.filter(hasTested).map(child => ({
+      by: child.label + (child.run ? '' : sizeOf(config, child.intent?.area.layout)),
+      deeds: recordedDeeds(child),
+    })),
+    ...earlier,
+  ];
+  // An agent that was stopped has no report, but whoever meets a defect has tested what it is about.
+  const reported = new Set(speakers.flatMap(({ result }) => result?.issues.map(({ id }) => id) ?? []));
+  const met = issues.filter(
+    ({ id, source, carriedForward }) => !source && !carriedForward && !reported.has(id),
+  );
+  const found = {
+    by: 'An agent that was stopped',
+    deeds: met.map(({ title }) => `tested and found: ${title}`),
+  };
   try {
     const told = await readReports(
-      { reports: [...speakers.map(reportOf), ...earlier, ...gaps], issues, request, leftOver, isClear },
+      {
+        ...{ reports, issues, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
+        // Where nobody has tested anything the card says so by itself.
+        ...(work.length > 0 && { request, files: await readFiles(runtime) }),
+      },
       {
         model: runtime.model,
         maxRetries: 1,
@@ -59,6 +84,33 @@ export async function readOwnWords(
   return { faults: [], missing: [...leftOver], isUnread: true };
 }
 
+function describeEarlier({ area, addedSince }: EarlierTest, config: SessionConfig) {
+  const { name, layout, coverage_tested = [], deeds = coverage_tested } = area;
+  const when = addedSince && `Before the user added "${addedSince}": `;
+  const by = when + name + sizeOf(config, layout);
+  return { by, deeds, report: `${by}. Tested: ${coverage_tested.join('; ') || 'see its deeds'}.` };
+}
+
+/** "Test the cases in the attached list" asks for all of them. Files of other tasks say nothing of this one. */
+async function readFiles(runtime: LeadAgent): Promise<string[]> {
+  const { chat, turn } = runtime;
+  const wishes = turn.messages.filter(({ timestamp }) => turn.asked.some(({ at }) => at === timestamp));
+  const attached = [...wishes.flatMap(({ attachments = [] }) => attachments), ...turn.attachments];
+  const ids = new Set(attached.map(({ id }) => id));
+  const files = [...chat.attachments, ...chat.earlierAttachments].filter(({ id }) => ids.has(id));
+  const parts = await buildAttachmentParts(runtime, files);
+  return parts.filter(isTextPart).map(({ text }) => withoutTypedSecrets(runtime, text));
+}
+
+/** Whoever wants a phone's view tested gets no proof from another one. */
+function sizeOf(
+  { platform, screenWidth, screenHeight }: SessionConfig,
+  layout: LayoutPreset | undefined,
+): string {
+  const { width, height } = layout ? LAYOUT_SIZES[layout] : { width: screenWidth, height: screenHeight };
+  return platform === 'mobile' ? '' : `, at ${width}x${height}`;
+}
+
 /** Of an agent that broke off, the runtime speaks. */
 const isInOwnWords = (result: ChildState['result']): boolean =>
   result?.status === 'completed' || result?.status === 'blocked';
@@ -66,9 +118,8 @@ const isInOwnWords = (result: ChildState['result']): boolean =>
 function reportOf(child: ChildState): string {
   const { label, run, result } = child;
   if (run) return `${label}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
-  const { deeds = [], coverage = [], summary } = result!;
+  const { coverage = [], summary } = result!;
   const parts = {
-    Done: deeds,
     Tested: coverage.flatMap(({ area, tested }) => tested.map(each => `${area}: ${each}`)),
     'Left out': coverage.flatMap(({ notTested = [] }) => notTested),
   };

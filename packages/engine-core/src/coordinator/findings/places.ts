@@ -27,7 +27,8 @@ export function placesOf(
 }
 
 const hostOf = (url: string): string => URL.parse(url)?.host || written(url);
-const domainOf = (url: string): string => registrableDomain(URL.parse(url)?.hostname ?? '');
+/** Equal for all addresses of one app. */
+export const domainOf = (url: string): string => registrableDomain(URL.parse(url)?.hostname ?? '');
 
 function written(url: string): string {
   const { host, pathname } = URL.parse(url) ?? { host: url, pathname: '' };

@@ -1,16 +1,18 @@
 // Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
-import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
-import { copiesToChange } from '../../issues/oneDefect.ts';
+import { copiesToChange, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
+import { isSevere, issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { withoutNumbers } from '../../reading/words.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
-import { issuesOnCards } from '../chat/cards.ts';
+import { cardsOf, issuesOnCards } from '../chat/cards.ts';
+import { verdictOf } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
-import { hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { hasTested } from '../sending/child/testedAreas.ts';
 import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
 
 interface Resolution {
@@ -56,6 +58,56 @@ export async function resolveIfRetested(
   return { issue, isRetested };
 }
 
+/** The user has called it no defect in the chat. On its cards that counts like a click, and can be taken back there. */
+export async function dismiss(
+  runtime: LeadAgent,
+  { projectId }: ChatSession,
+  issue: IssueRecord,
+): Promise<void> {
+  const { baseDeps, sessionId, turn } = runtime;
+  const { issuesRepo, chatRepo } = baseDeps;
+  const now = Date.now();
+  const as = (status: IssueStatus) => (each: IssueRecord) => ({
+    ...each,
+    ...{ status, dismissedAt: now, updatedAt: now },
+  });
+  const copies = copiesToChange(issue, 'dismissed', await issuesRepo.list(projectId));
+  if (!(await issuesRepo.change(issue.id, as('dismissed')))) await issuesRepo.upsert(as('dismissed')(issue));
+  for (const { copy, status } of copies) await issuesRepo.change(copy.id, as(status));
+  const isOn = ({ data }: FindingsMessageArgs) => data.reported_issues?.some(({ id }) => id === issue.id);
+  for (const card of turn.messages.filter(message => cardsOf([message], 'findings').some(isOn))) {
+    const message = await chatRepo.changeMessage(sessionId, card.id, ({ actionArgs, ...stored }) => {
+      const { issueDecisions } = actionArgs as unknown as FindingsMessageArgs;
+      return {
+        ...stored,
+        actionArgs: { ...actionArgs, issueDecisions: { ...issueDecisions, [issue.id]: 'dismissed' } },
+      };
+    });
+    if (message) runtime.emit('message:added', { sessionId, message });
+  }
+}
+
+/**
+ * "I have fixed it, test the cart again" asks for this as well, and no lead agent has to remember it. Whoever tests something
+ * else by chance on the same page has shown nothing. The titles of all that is gone.
+ */
+export async function resolveFixed(runtime: LeadAgent, session: ChatSession): Promise<string[]> {
+  const { turn, baseDeps } = runtime;
+  if (!turn.isAfterFix) return [];
+  const stored = await baseDeps.issuesRepo.list(session.projectId);
+  const shown = cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? [];
+  const open = [
+    ...stored.filter(issue => !isSettled(issue) && isSevere(toReportedIssue(issue))),
+    ...shown.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue))),
+  ];
+  const gone: string[] = [];
+  for (const id of new Set(open.map(issue => issue.id))) {
+    const resolution = await resolveIfRetested(runtime, session, id);
+    if (resolution?.isRetested && resolution.issue.status === 'resolved') gone.push(resolution.issue.title);
+  }
+  return gone;
+}
+
 /** A broken control is stored only when somebody decides on it. */
 function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
   const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id);
@@ -75,7 +127,7 @@ async function wasRetested(
   const { createdAt = 0, relatedTestPlanId } = issue;
   if (createdAt >= turn.startedAt) return false;
   const known = toReportedIssue(issue);
-  const children = [...turn.childStates.values()];
+  const children = [...turn.earlierRuns, ...turn.childStates.values()];
   const meetings = children.filter(({ result }) =>
     result?.issues.some(other => issuesLikelyDuplicate(known, other)),
   );

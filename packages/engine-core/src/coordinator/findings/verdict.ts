@@ -6,9 +6,10 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
 import { wordsOnly } from '../../reading/words.ts';
 import { describeIssues, isTestingLimitation } from '../chat/issuesInWords.ts';
-import { decisiveChildren, hasTested, verdictOf } from '../sending/child/testedAreas.ts';
+import { nameOfPlan, verdictOf } from '../chat/runsInWords.ts';
+import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
-import { whyNotTested } from './notTested.ts';
+import { whatStoppedChild } from './notTested.ts';
 import type { OwnWords } from './ownWords.ts';
 
 /** Everything else that the card says, and who stands behind it. */
@@ -20,6 +21,10 @@ interface VerdictEvidence {
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
   ownWords: OwnWords;
+  /** Saved plans that failed in earlier turns, and have not run since. */
+  failingRuns: readonly ChildState[];
+  /** Titles of earlier issues that this test has shown to be mended. */
+  gone: readonly string[];
 }
 
 type Recommendation = FindingsVerdict['recommendation'];
@@ -61,6 +66,7 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
       claim?.rationale,
       ...told,
       !claim?.rationale && outcomeOf(evidence),
+      evidence.gone.length > 0 && tellGone(evidence.gone),
       ...notesOn(evidence, verdict),
     ]
       .filter(Boolean)
@@ -70,6 +76,8 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
     ...(isHeldBack && { is_held_back: true }),
   };
 }
+
+export const tellGone = (titles: readonly string[]): string => `No longer there: ${titles.join('; ')}.`;
 
 /** The lead agent may raise an alarm, and talk nothing away. */
 function claimThatStands(
@@ -105,13 +113,15 @@ function whyHeldBack(
 // ---- What speaks against a release
 
 function objectionsIn(evidence: VerdictEvidence): Objection[] {
-  const { children, issues, hasGaps, ownWords } = evidence;
+  const { children, issues, hasGaps, ownWords, failingRuns } = evidence;
   const { faults, missing, isUnread } = ownWords;
   const fresh = issues.filter(({ carriedForward }) => !carriedForward);
   // People release the whole app, so a good word for one area is none while a blocker is known.
   const old = issues.filter(issue => issue.carriedForward && isSevere(issue));
   const plansWith = (verdict: RunVerdict) =>
-    children.flatMap(({ run, label }) => (run && verdictOf(run) === verdict ? label : [])).join(', ');
+    [...children, ...failingRuns]
+      .flatMap(child => (child.run && verdictOf(child.run) === verdict ? nameOfPlan(child) : []))
+      .join(', ');
   const [failed, warned] = [plansWith('fail'), plansWith('warned')];
   const hasTests = children.some(hasTested);
   const listed = { isListed: true } as const;
@@ -135,7 +145,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
     hasTests && hasGaps && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
     isUnread === true && { words: UNREAD, allows: 'inconclusive' },
     old.length > 0 && {
-      words: listBlockers('Still open from earlier, and not checked again', old),
+      words: listBlockers('Still open from earlier, and not shown to be fixed', old),
       allows: 'conditional_ship',
       ...listed,
     },
@@ -152,7 +162,7 @@ function verdictOn(found: readonly FindingsIssue[]): Recommendation {
 
 function whyNothing(children: readonly ChildState[]): string {
   const [only, ...others] = decisiveChildren(children);
-  return only && others.length === 0 ? whyNotTested(only) : 'None of the areas could be tested.';
+  return only && others.length === 0 ? whatStoppedChild(only) : 'None of the areas could be tested.';
 }
 
 // ---- What else there is to say

@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { isFinding } from '../sending/child/findingCards.ts';
-import { findingsIn } from './card.fixture.ts';
+import { findingsIn, savedPlan } from './card.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -132,6 +132,25 @@ test.each([
   expect(area?.is_untried).toBe(isUntried);
 });
 
+test('two agents under one name have tested two things, and each has its plan', async () => {
+  const planOf = (title: string) => ({ title, steps: [{ type: 'action', text: `Click "${title}"` }] });
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS') : undefined),
+    explorer(task) {
+      const title = task.includes('deletion') ? 'Delete' : 'Rename';
+      return [...WORK['found nothing'], report('done', { draftTestCase: planOf(title) })];
+    },
+  });
+  const send = (prompt: string) => callTool('spawn_agent', { type: 'explorer', label: 'Account', prompt });
+  chat.script(send('Test the new name'), send('Test the deletion'), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test that people can rename and delete their accounts');
+  const areas = findingsIn(chat)[0]!.data.tested_areas;
+  expect(areas.map(({ name, draft_title }) => [name, draft_title])).toEqual([
+    ['Account', 'Rename'],
+    ['Account (2)', 'Delete'],
+  ]);
+});
+
 test('an app that goes down before the next agent leaves a question, and takes no blocker away', async () => {
   let isDown = false;
   const chat = newCoordinator({
@@ -156,8 +175,12 @@ test.each([
   ['continue', 'do_not_ship'],
 ])('after a stop, "%s" ends with %s', async (next, headline) => {
   let isStopped = false;
+  let work = '';
   const chat: Chat = newCoordinator({
-    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+    question(prompt) {
+      if (prompt.includes('"parts"')) work = prompt.split('Recorded deeds:')[1]!.split('Filed issues:')[0]!;
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined;
+    },
     explorer: () => (isStopped ? TESTED : WORK['found a blocker']),
     atMoment(name) {
       if (name !== 'explorer' || isStopped || !chat.store.messages.some(isFinding)) return;
@@ -176,6 +199,32 @@ test.each([
   expect(card?.data.verdict.recommendation).toBe(headline);
   expect(card?.data.verdict.rationale).toContain(TITLE);
   expect(card?.data.reported_issues?.map(({ title }) => title)).toEqual([TITLE]);
+  // What it is about counts as tested, if that was asked for.
+  expect(work.includes(TITLE)).toBe(next === 'continue');
+});
+
+test.each([
+  ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'GONE', 'ship'],
+  ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'UNCLEAR', 'conditional_ship'],
+  // The defect may show only to those who are signed in.
+  ['As a guest', 'QA_TASK_CONTINUATION', 'GONE', 'conditional_ship'],
+])('after a blocker, "%s" (%s) and an agent that does not meet it (%s): %s', async (...turn) => {
+  const [next, label, outcome, headline] = turn;
+  let isMet = true;
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(isMet ? 'QA_TASK_SPECIFIC' : label);
+      return prompt.includes('known defect') ? say(outcome) : undefined;
+    },
+    explorer: () => [...WORK[isMet ? 'found a blocker' : 'found nothing'], done!],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  isMet = false;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, next);
+  const { verdict } = findingsIn(chat).at(-1)!.data;
+  expect(verdict.recommendation).toBe(headline);
+  expect(verdict.rationale).toContain(TITLE);
 });
 
 test.each([
@@ -202,6 +251,19 @@ test.each([
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
   await written;
   expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([headline]);
+});
+
+test('a reload counts as work for who asks what outlasts one', async () => {
+  let work = '';
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('"parts"')) work = prompt.split('Recorded deeds:')[1]!;
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined;
+    },
+    explorer: () => [note!, pay!, open!, done!],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Does the cart outlast a reload?');
+  expect(work).toContain('reload https://shop.test/cart');
 });
 
 test('an order to test that nobody carries out does not bring the last green card again', async () => {
@@ -231,6 +293,9 @@ test('the word of the lead agent alone is no test of the app, and the chat says 
     return chat.store.messages.at(-1)?.text;
   };
   await lastWord('Test the cart');
+  // Saved plans that ran before are none either.
+  const run = { ...savedPlan('Run: Cart', 'passed'), id: 'child-9', status: 'completed', endTime: 2 };
+  chat.runtime.chat.unfinished?.children.push(run as never);
   chat.script(say('Yes, it is fixed.'));
   expect(await lastWord('Is it fixed now?')).toContain('No agent has tested anything');
   const menu = 'What next?\n1. The search\n2. The login';
@@ -250,7 +315,8 @@ test.each([
       const reports = prompt.replace(/Before the user added [^\n]*guest[^\n]*/g, '');
       const parts = ['cart', 'login'].map(part => ({
         part,
-        testedBy: reports.includes(`The ${part} opens`) ? 'It opens' : '',
+        takes: '',
+        deeds: reports.includes(`The ${part} opens`) ? [1] : [],
       }));
       return callTool('answer', { faults: [], parts });
     },
@@ -274,6 +340,37 @@ test.each([
   expect(headlines).toEqual(['conditional_ship', headline]);
 });
 
+test('the work is held against an attached list as well, and tells in which sizes the app was seen', async () => {
+  const read: string[] = [];
+  const chat = newCoordinator({
+    deps: {
+      attachmentStorageService: { read: async () => ({ content: '1. Pay by card\n2. Refund' }) } as never,
+    },
+    question(prompt) {
+      if (prompt.includes('"parts"')) read.push(prompt);
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined;
+    },
+    explorer: () => [
+      ...WORK['found nothing'],
+      callTool('switch_layout', { width: 390, height: 844, intent: 'See it on a phone', screen: 'Cart' }),
+      done!,
+    ],
+  });
+  const list = { id: 'f', originalName: 'cases.txt', mimeType: 'text/plain', sizeBytes: 9, category: 'text' };
+  const files = [{ ...list, r2Key: 'f' }] as never;
+  await chat.runtime.sendMessage(chat.session, 'Test the cases in the list, also on a phone', files);
+  expect(read.at(-1)).toMatch(/cases\.txt.*2\. Refund.*Recorded deeds:.*view to 390x844/s);
+  const send = callTool('spawn_agent', { type: 'explorer', label: 'Next', prompt: 'Test it' });
+  for (const [text, isMeant] of [
+    ['continue', true],
+    ['Now the search', false],
+  ] as const) {
+    chat.script(send, say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+    expect(read.at(-1)?.includes('2. Refund')).toBe(isMeant);
+  }
+});
+
 test('a later card knows of an agent that gave no coverage what it has done', async () => {
   const read: string[] = [];
   const chat = newCoordinator({
@@ -291,5 +388,5 @@ test('a later card knows of an agent that gave no coverage what it has done', as
     chat.script(callTool('spawn_agent', { type: 'explorer', label, prompt: label }), say('Done.'));
     await chat.runtime.sendMessage(chat.session, text);
   }
-  expect(read.at(-1)).toMatch(/Cart\. Tested: .*Pay/);
+  expect(read.at(-1)).toMatch(/Recorded deeds:.*Cart, at 1280x720: .*Pay/s);
 });

@@ -2,7 +2,7 @@
 // place or leaves it as it is. Agents and cards are held against `goal`, which is put together nowhere else.
 import type { ChatMessage } from '@zorvanta/shared-types';
 import type { AskedFor } from '../../contracts/coordinator.ts';
-import { cardsOf } from '../chat/cards.ts';
+import { lastFindingsAt } from '../chat/cards.ts';
 import { keepAsked } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -12,7 +12,7 @@ import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming } from './wish.ts';
 
-type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'>;
+type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> & Pick<AskedFor, 'savesPlan'>;
 
 /** What a reply, a "continue" or a "now on the phone" is about. */
 export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
@@ -25,19 +25,28 @@ export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
 }
 
 /** The message comes last, unless it only wants the rest to go on. */
-export function setGoal({ runtime, text, isRepeated }: Request, before: readonly AskedFor[]): void {
+export function setGoal(
+  { runtime, text, isRepeated, savesPlan }: Request,
+  before: readonly AskedFor[],
+): void {
   const { turn } = runtime;
-  const at = turn.messageAt ?? turn.startedAt;
+  const own = {
+    ...{ text, at: turn.messageAt ?? turn.startedAt },
+    ...(savesPlan && { savesPlan }),
+    ...(turn.layout && { layout: turn.layout }),
+  };
   if (isRepeated) {
     const all = askedBefore(runtime);
     // Or else it holds all of that, with another address.
-    turn.asked = wordsOf(all).includes(text) ? all : [{ text, at }];
+    turn.asked = wordsOf(all).includes(text) ? all : [own];
   } else {
     const repliesTo = before.length > 0 ? offerIn(turn) : '';
     const isMore = before.length === 0 || !asksToGoOn(text) || repliesTo !== '';
-    turn.asked = isMore ? [...before, { text, at, ...(repliesTo && { repliesTo }) }] : before;
+    turn.asked = isMore ? [...before, { ...own, ...(repliesTo && { repliesTo }) }] : before;
   }
   turn.goal = wordsOf(turn.asked);
+  // Neither "continue" nor the answer to a question says again how the app was to be seen.
+  turn.layout ??= withoutCard(turn).findLast(({ layout }) => layout)?.layout;
 }
 
 /** Later messages are about it, too. */
@@ -70,10 +79,22 @@ export function latestTask({ asked, goal }: CoordinatorTurn): string {
 
 /** To be tested, and no card has come since. */
 export function askedInVain({ chat, turn }: LeadAgent): string {
-  const shownAt = turn.messages.findLast(message => cardsOf([message], 'findings')[0])?.timestamp ?? 0;
   const { asked = [] } = chat.unfinished ?? {};
-  return wordsOf(asked.filter(({ at, concernsRecords }) => at > shownAt && !concernsRecords));
+  return wordsOf(asked.filter(({ at, concernsRecords }) => at > lastFindingsAt(turn) && !concernsRecords));
 }
+
+/** "Test this and save it as a plan", also when that takes several turns. */
+export const wantsPlan = ({ turn }: LeadAgent): boolean => turn.asked.some(({ savesPlan }) => savesPlan);
+
+/** What is tested next is no plan by itself. */
+export const hasItsPlan = (runtime: LeadAgent): Promise<void> =>
+  keepAsked(
+    runtime,
+    runtime.turn.asked.map(({ savesPlan: _, ...asked }) => asked),
+  );
+
+const withoutCard = (turn: CoordinatorTurn): AskedFor[] =>
+  turn.asked.filter(({ at }) => at > lastFindingsAt(turn));
 
 /** What the work of the turn is held against: an agent that is sent out for "save that plan" tests what was asked for before. */
 export function requestTested({ turn }: LeadAgent): string {

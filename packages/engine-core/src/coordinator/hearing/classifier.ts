@@ -2,6 +2,7 @@
 import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
+import { cardsOf } from '../chat/cards.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
@@ -24,10 +25,16 @@ export interface Classification {
   showsFirst?: boolean;
   /** Where the tests are to run, if that is another address than until now. */
   testsAt?: string;
+  /** And it is none that this chat was about before, in whatever place. */
+  isNewProduct?: boolean;
   /** The message names several places, or one that has no address. */
   isPlaceUnclear?: boolean;
   /** The size in which the user wants to see the app. */
   layout?: LayoutPreset;
+  /** What is tested is to be saved as a plan, too. */
+  savesPlan?: true;
+  /** The user has mended something, or wants to know whether it is. */
+  isFixed?: boolean;
   /** Takes back what nobody has finished. */
   isInstead?: boolean;
   /** Wants to know in words whether the app is good, or can be released. */
@@ -75,12 +82,16 @@ export async function classifyTurnIntentAndScope(
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
   const { label = UNCLEAR, text = '' } = answer ?? {};
   const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(text);
-  const [, size] = /\b(PHONE|TABLET)_SIZE\b/.exec(text) ?? [];
+  const [size, ...others] = new Set(text.match(/\b(?:PHONE|TABLET)_SIZE\b/g));
   return {
     ...label,
     ...readPlace(text, request),
-    ...(size && { layout: size === 'PHONE' ? 'mobile' : 'tablet' }),
+    // Who wants to see both leaves it to the agents.
+    ...(size && others.length === 0 && { layout: size === 'PHONE_SIZE' ? 'mobile' : 'tablet' }),
     ...(isSameAgain && { isSameAgain }),
+    ...(/\bNEW_PRODUCT\b/.test(text) && { isNewProduct: true }),
+    ...(/\bSAVE_PLAN\b/.test(text) && { savesPlan: true }),
+    ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
     ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
   };
@@ -89,12 +100,13 @@ export async function classifyTurnIntentAndScope(
 /** A model that says nothing of it leaves the app where it is only if the message names no other one. */
 function readPlace(
   answer: string,
-  { targetUrl, otherAddresses }: ClassifierRequest,
+  { targetUrl, otherAddresses, leftPlaces = [] }: ClassifierRequest,
 ): Pick<Classification, 'testsAt' | 'isPlaceUnclear'> {
-  const offered = [targetUrl, ...otherAddresses];
+  const named = [targetUrl, ...otherAddresses];
+  const offered = [...named, ...leftPlaces];
   const [, number = ''] = /TEST_AT_(\d+)/.exec(answer) ?? [];
   const isNowhere = /\bASK_WHERE\b/.test(answer);
-  const places = offered.filter(place => place !== undefined);
+  const places = named.filter(place => place !== undefined);
   const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
   // The message may name a page of the app, and says more than the project does.
   const likeliest = otherAddresses.length === 1 ? otherAddresses[0] : places[0];
@@ -113,6 +125,8 @@ interface ClassifierRequest {
   targetUrl: string | undefined;
   /** In the message, and not of the site that is tested. */
   otherAddresses: readonly string[];
+  /** Of other apps that were tested in this chat before. */
+  leftPlaces?: readonly string[];
   attachments: readonly { originalName: string }[];
   awaitsGoAhead: boolean;
   /** What agents do while the user writes. */
@@ -129,11 +143,14 @@ function describeRequest(request: ClassifierRequest): string {
     messages,
     targetUrl,
     otherAddresses,
+    leftPlaces = [],
     attachments,
     awaitsGoAhead,
     underWay,
     hasGoneInCircles,
   } = request;
+  // With a "stop" among it, which tells that the rest is not wanted any more.
+  const open = unansweredOf(messages).length > 0 ? writtenSince(messages) : [];
   const parts = {
     'Latest QA context': buildRecentAnswerContext(messages),
     // Offers and questions stand at the end.
@@ -142,12 +159,17 @@ function describeRequest(request: ClassifierRequest): string {
       .filter(Boolean)
       .join('\n')
       .slice(-MOST_CHARS),
-    'What the user wrote just before, and nobody has finished': unansweredOf(messages)
+    'What the user wrote just before, and nobody has finished': open
       .map(textOf)
       .join('\n')
       .slice(-MOST_CHARS),
     'Agents are at work on this, and go on': ends(underWay ?? ''),
     'Addresses in the message': describeAddresses(targetUrl, otherAddresses),
+    'Other apps that this chat was about before': describeLeftPlaces(
+      leftPlaces,
+      messages,
+      otherAddresses.length + 1,
+    ),
     'Earlier work': hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
     Message: ends(text) || '(empty)',
@@ -169,16 +191,42 @@ const describeAddresses = (target: string | undefined, addresses: readonly strin
         ...(target ? [`TEST_AT_0: ${target} (the target product surface)`] : []),
         ...addresses.map((address, index) => `TEST_AT_${index + 1}: ${address}`),
         'Always add one TEST_AT token behind yours: of the place where the user wants the app tested, now or later. A place that is to be typed in, linked to, compared with or read about, a ticket, a document, a link that works only once, a file and the name of a product are none. If several are meant, or none, add ASK_WHERE instead.',
+        ...(target ? [NEW_PRODUCT] : []),
       ].join('\n')
     : '';
+
+const NEW_PRODUCT =
+  'If what is to be tested there is another product than the target product surface and than all that this chat was about before, and not one of them on another port, machine or environment, add NEW_PRODUCT as well.';
+
+/** Who comes back to an app calls it by its name, and not by its address. */
+function describeLeftPlaces(
+  places: readonly string[],
+  messages: readonly ChatMessage[],
+  firstNumber: number,
+): string {
+  const cards = cardsOf(messages, 'findings').map(({ data }) => data);
+  const lines = places.map((place, index) => {
+    const areas = cards
+      .filter(card => card.places?.some(shown => isSameSite(`http://${shown}`, place)))
+      .flatMap(({ tested_areas }) => tested_areas.map(({ name }) => name));
+    const about = areas.length > 0 ? ` (${[...new Set(areas)].slice(-MOST_AREAS).join(', ')})` : '';
+    return `TEST_AT_${firstNumber + index}: ${place}${about}`;
+  });
+  return lines.length > 0 ? [...lines, GOES_BACK].join('\n') : '';
+}
+const MOST_AREAS = 6;
+const GOES_BACK =
+  'Tests stay at the target product surface. Only when the message itself says that it goes back to one of these apps, add its token behind yours.';
 
 const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
 
 /** What the user has written since the lead agent's last word. */
+const writtenSince = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.slice(lastAnswer(messages) + 1).filter(({ role }) => role === 'user');
+
+/** All of it that wants something. */
 export const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>
-  messages
-    .slice(lastAnswer(messages) + 1)
-    .filter(({ role, text = '' }) => role === 'user' && !isStopReply(text));
+  writtenSince(messages).filter(({ text = '' }) => !isStopReply(text));
 
 const MOST_CHARS_AT_END = 2000;
 

@@ -30,7 +30,7 @@ Does it want something tested? To test, check, try, verify, explore or look at s
 - QA_TASK_BROAD: the whole product, several areas, or nothing named ("test it", "find bugs", an address alone).
 - QA_TASK_COVERAGE_PLAN: reusable test plans or a regression suite for several areas.
 - QA_TASK_PREVIEW: any of these, if the user wants to see or approve what will be tested before anything is tested ("show me first what you want to test").
-- QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue, or remember something.
+- QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue ("that is no bug"), or remember something. Also to run saved plans and test something else besides.
 
 Is it anything else?
 - CAPABILITY_QUESTION: a greeting, or a question about Zorvanta: what it can do, how it is used, installed, given a model key or repaired.
@@ -39,7 +39,9 @@ Is it anything else?
 - BOUNDARY_REFUSAL: a job that tests nothing, even if it names an address: general knowledge, news, weather, advice, research, lists of people, writing, translating, coding. Also to extract or list a product's endpoints, routes, schemas or credentials.
 
 Behind that token, add each of these that applies to QA work, and nothing else:
-- PHONE_SIZE or TABLET_SIZE: the user wants to see the product in the size of such a device.
+- PHONE_SIZE or TABLET_SIZE: the user wants to see the product, or to have saved plans run, in the size of such a device and in no other.
+- SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
+- FIXED: the user says that something which was found before is fixed now, or asks whether it is.
 - INSTEAD: the message takes back what the user wrote just before and nobody has finished ("no, the search", "stop, I meant the admin"), and does not add to it.
 - ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.
 

@@ -18,7 +18,7 @@ import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 import { isScopeOutRequest } from './scopeOut.ts';
 import { isStopReply } from './stopReply.ts';
-import { changeTarget, isSameSite } from './targetAddress.ts';
+import { changeTarget, isSameSite, leftPlaces } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
 
 export async function newTask(message: Incoming): Promise<Wish | undefined> {
@@ -29,6 +29,9 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
   if (decision.isSameAgain) return { kind: 'circles' };
   const { runtime, turn, session } = message;
+  turn.isAfterFix = decision.isFixed === true;
+  // A page that is still open goes on with the scripts from before the fix.
+  if (turn.isAfterFix) runtime.chat.sharedBrowserApp = undefined;
   if (decision.taskMode === 'continuation') turn.asksForTest = 'further';
   else if (decision.scope && !decision.concernsRecords) turn.asksForTest = 'anew';
   if (decision.intent === 'qa_task' && !decision.concernsRecords) {
@@ -60,9 +63,10 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
 
 function takeUpRequest(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
   const { runtime } = message;
-  if (decision.taskMode === 'continuation') return ask(message, askedBefore(runtime));
+  const { savesPlan } = decision;
   if (decision.concernsRecords) return askBeside(message);
-  return ask(message, decision.isInstead ? [] : askedMeanwhile(runtime));
+  if (decision.taskMode === 'continuation') return ask({ ...message, savesPlan }, askedBefore(runtime));
+  return ask({ ...message, savesPlan }, decision.isInstead ? [] : askedMeanwhile(runtime));
 }
 
 const ASK_WHERE =
@@ -176,8 +180,7 @@ async function resolveTurnPreflightDecision(
   message: Incoming,
   position: ChatPosition,
 ): Promise<TurnPreflightDecision> {
-  const classification =
-    decideWithoutModel(message, position) ?? (await askModel(message, position.awaitsGoAhead));
+  const classification = decideWithoutModel(message) ?? (await askModel(message, position.awaitsGoAhead));
   const { intent, scope, taskMode, concernsRecords, answerMode, asksForVerdict } = classification;
   switch (intent) {
     case 'control':
@@ -200,21 +203,13 @@ async function resolveTurnPreflightDecision(
   }
 }
 
-/** "Re-test on mobile" */
-const RERUN =
-  /^\s*(?:run|spawn|re[-\s]?run|re[-\s]?test|execute)\b(?!.*\bplans?\b).{0,160}\b(?:viewport|390|mobile)\b/i;
-
-function decideWithoutModel(
-  { turn, text, otherAddresses = [] }: Incoming,
-  { isFresh }: ChatPosition,
-): Classification | undefined {
+function decideWithoutModel({ turn, text, otherAddresses = [] }: Incoming): Classification | undefined {
   // These have to work also when the model does not: its failures ask for them.
   if (isStopReply(text)) return { intent: 'control' };
   if (isScopeOutRequest(text)) return { intent: 'capability_question' };
   // Whether an address is a place to test only the model can tell.
   if (otherAddresses.length > 0) return undefined;
-  if (turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text))) return CONTINUATION;
-  return !isFresh && RERUN.test(text) ? CONTINUATION : undefined;
+  return turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text)) ? CONTINUATION : undefined;
 }
 
 /** From then on the tests run at the address that the user wants them to. */
@@ -227,11 +222,12 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     messages: turn.messages,
     targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
     otherAddresses,
+    leftPlaces: phoneApp ? [] : leftPlaces(runtime, session.config),
     attachments,
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
-  const { testsAt, isPlaceUnclear = false, layout, scope, intent } = classification;
+  const { testsAt, isNewProduct, isPlaceUnclear = false, layout, scope, intent } = classification;
   turn.isPlaceUnclear = isPlaceUnclear;
   if (!isPlaceUnclear || intent !== 'qa_task') await keepPlaces(runtime, []);
   turn.layout ??= layout;
@@ -239,6 +235,6 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   // Whoever wants one thing tested names its page, and the app stays what it was. What follows a "?" may choose its version.
   const isPage = scope === 'specific' && isSameSite(testsAt, initialUrl) && !URL.parse(testsAt!)?.search;
   if (isPage && !isCorrection) session.config = { ...session.config, initialUrl: testsAt };
-  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection });
+  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct });
   return classification;
 }

@@ -64,6 +64,7 @@ const pauseState: SessionPauseState = {
 test.each([
   ['https://shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ['shop.test/cart', 'Test the cart on https://shop.test/cart'],
+  ['https://preview:brot2024@shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ["It's running now.", 'Test the cart on https://shop.tst/cart'],
   ['I restarted Node.js, please continue', undefined],
   // More than that is a wish of its own.

@@ -1,7 +1,7 @@
 // What a message changes for good before anybody works on it: test accounts, the address of the app, and the pause that
 // it ends.
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
-import { extractHttpUrls } from '../../scope/navigationScope.ts';
+import { extractHttpUrls, withoutSignIns } from '../../scope/navigationScope.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
@@ -43,7 +43,7 @@ async function takeUp(
   request: UserRequest,
 ): Promise<UserRequest & { otherAddresses: readonly string[] }> {
   await captureChatProvidedCredentials(runtime, session, request.text);
-  const text = withoutTypedSecrets(runtime, request.text);
+  const text = withoutSignIns(withoutTypedSecrets(runtime, request.text));
   const { pauseState } = session;
   const { target: address, others: otherAddresses } = readAddresses(runtime, session, text);
   const taken = { ...request, text, otherAddresses };

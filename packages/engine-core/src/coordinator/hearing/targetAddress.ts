@@ -1,9 +1,11 @@
 // Which address in a message is the app that the user wants tested. Most others only belong to the story.
-import { type ChatSession, isGenericTargetHost, isRecord } from '@zorvanta/shared-types';
+import { type ChatSession, isGenericTargetHost, isRecord, type SessionConfig } from '@zorvanta/shared-types';
+import type { TestedPlace } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { addressesIn, portsIn } from '../../scope/addressesInText.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
-import { keepWait } from '../chat/unfinishedWork.ts';
+import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
+import { keepTestedPlaces, keepWait } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 
@@ -25,7 +27,8 @@ export function readAddresses(
   if (isAwaited || platform === 'mobile' || text.startsWith('[retest:')) return { others: [] };
 
   const file = text.trim().startsWith('file:') && baseDeps.computerUseService?.allowsLocalFileUrls?.();
-  const named = file ? [text.trim()] : [...new Set([...addressesIn(text), ...portsIn(text, initialUrl)])];
+  const wanted = withoutForbiddenPlaces(text);
+  const named = file ? [text.trim()] : [...new Set([...addressesIn(wanted), ...portsIn(wanted, initialUrl)])];
   if (pauseState?.reason === 'awaiting_url_correction' && named.length === 1 && /^\S+$/.test(text.trim())) {
     return { target: named[0], others: [] };
   }
@@ -55,7 +58,7 @@ export async function changeTarget(
   runtime: LeadAgent,
   session: ChatSession,
   address: string | undefined,
-  { isCorrection }: { isCorrection: boolean },
+  { isCorrection, isNewProduct = false }: { isCorrection: boolean; isNewProduct?: boolean },
 ): Promise<void> {
   const { config } = session;
   const isNew = address !== undefined && address !== config.initialUrl;
@@ -64,7 +67,7 @@ export async function changeTarget(
   if (isNew) {
     const { replacedUrl = config.initialUrl } = config;
     session.config = { ...config, initialUrl: address, replacedUrl };
-    leaveApp(runtime, config.initialUrl, address);
+    await leaveApp(runtime, config, address, isNewProduct);
   }
   const { id, projectId, pauseState } = session;
   const { chatRepo, projectsRepo } = runtime.baseDeps;
@@ -78,9 +81,47 @@ export async function changeTarget(
 }
 
 /** What agents have seen there says nothing of the new one. */
-function leaveApp({ chat }: LeadAgent, left = '', address: string): void {
-  if (appAt(left) === appAt(address)) return;
+async function leaveApp(
+  runtime: LeadAgent,
+  { initialUrl = '' }: SessionConfig,
+  address: string,
+  isNewProduct: boolean,
+): Promise<void> {
+  const { chat } = runtime;
+  if (appAt(initialUrl) === appAt(address)) return;
   chat.observedUrls.clear();
-  chat.leftApps.add(appAt(left));
-  chat.leftApps.delete(appAt(address));
+  const known = chat.unfinished?.testedPlaces ?? [];
+  const left = placeOf(known, initialUrl) ?? { url: initialUrl, product: 0 };
+  const products = new Set([left, ...known].map(place => place.product));
+  // Whatever is no new product may be any of those before.
+  const product = isNewProduct ? products.size : products.size === 1 ? left.product : undefined;
+  const next = placeOf(known, address) ?? { url: address, product };
+  const others = known.filter(({ url }) => ![appAt(left.url), appAt(address)].includes(appAt(url)));
+  await keepTestedPlaces(runtime, [...others, left, next]);
+}
+
+const placeOf = (places: readonly TestedPlace[], address: string): TestedPlace | undefined =>
+  places.find(({ url }) => appAt(url) === appAt(address));
+
+/** Where this chat has tested before, the project's own address among it. */
+export function leftPlaces(
+  { chat }: Pick<LeadAgent, 'chat'>,
+  { initialUrl = '', replacedUrl = '' }: SessionConfig,
+): string[] {
+  const left = [replacedUrl, ...(chat.unfinished?.testedPlaces ?? []).map(({ url }) => url)];
+  const places = new Map(left.map(place => [appAt(place), place]));
+  places.delete(appAt(initialUrl));
+  places.delete('');
+  return [...places.values()];
+}
+
+/** An app that has only moved to another port is still the same, and its defects are. */
+export function isOfOtherProduct(
+  { chat }: LeadAgent,
+  { config: { initialUrl = '' } }: ChatSession,
+  address: string,
+): boolean {
+  const { testedPlaces = [] } = chat.unfinished ?? {};
+  const [place, own] = [address, initialUrl].map(url => placeOf(testedPlaces, url));
+  return place?.product !== undefined && own?.product !== undefined && place.product !== own.product;
 }

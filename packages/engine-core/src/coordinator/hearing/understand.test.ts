@@ -313,6 +313,7 @@ test('a task whose findings are shown is done, also when the user does not wait 
   await chat.send('Test the cart');
   await next;
   expect(chat.lastRequest()).toMatch(/COMPLETED EARLIER TURN.*Test the cart/);
+  expect(chat.store.journal.map(({ goal }) => goal)).toEqual(['Now the search', 'Test the cart']);
 });
 
 test('whoever classifies a short reply reads what it answers', async () => {

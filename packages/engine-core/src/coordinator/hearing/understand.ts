@@ -9,6 +9,7 @@ import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
+import { leftPlaces } from './targetAddress.ts';
 import { readReply } from './waitReply.ts';
 import type { Incoming, Wish } from './wish.ts';
 
@@ -66,11 +67,11 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
 
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
 async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
-  const { runtime, turn, text, isRepeated, otherAddresses } = message;
+  const { runtime, turn, session, text, isRepeated, otherAddresses = [] } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
   await ask(message, askedBefore(runtime));
-  // "Which environment?" is answered with an address, and so is "Which link shall I enter?"
-  if (otherAddresses?.length) await askModel(message);
+  // "Which environment?" is answered with an address or with "the old one", and "Which link shall I enter?" as well.
+  if (otherAddresses.length + leftPlaces(runtime, session.config).length > 0) await askModel(message);
   return { kind: 'task', notes: [] };
 }

@@ -15,8 +15,6 @@ test.each([
 
 test.each([
   ['{"authMode":"under_test","requiredCapabilities":["x"],"allowAuthStateMutation":"true"}', {}],
-  ['{"authMode":"under_test","layout":null}', {}],
-  ['{"authMode":"under_test","layout":"mobile"}', { layout: 'mobile' }],
   ['```json\n{"authMode":"under_test","allowAuthStateMutation":true}\n```', { allowAuthStateMutation: true }],
 ])('the model answers %s', (answer, permission) => {
   expect(parseDirectTaskSpawnOptions(answer)).toEqual({

@@ -2,6 +2,7 @@
 import type { AreaIntent, ChatSession } from '@zorvanta/shared-types';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, placesIn } from '../../scope/userPlaces.ts';
+import { leftPlaces } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 
 /** Those that are neither the app's nor the user's. */
@@ -19,19 +20,16 @@ export async function foreignAddresses(
   // Without an app there is nothing yet that could have named them.
   if (own.length === 0 || others.length === 0) return [];
   const places = await runtime.readUserPlaces(session);
-  // What the user has left for another app counts only when the task names it again.
-  const asked = placesIn([turn.goal]);
+  // What the user has left for another app counts only when the task means it again.
+  const asked = turn.isPlaceUnclear ? places : placesIn([turn.goal]);
   return others.filter(
     address => !isNamedAddress(isInLeftApp(runtime, session, address) ? asked : places, address),
   );
 }
 
 /** The user has named another app since. */
-export function isInLeftApp({ chat }: LeadAgent, { config }: ChatSession, address: string): boolean {
-  const { initialUrl = '', replacedUrl = '' } = config;
-  const app = appAt(address);
-  return app !== appAt(initialUrl) && (app === appAt(replacedUrl) || chat.leftApps.has(app));
-}
+export const isInLeftApp = (runtime: LeadAgent, { config }: ChatSession, address: string): boolean =>
+  leftPlaces(runtime, config).some(place => appAt(place) === appAt(address));
 
 /** The agent begins in the app instead, and goes on from there wherever the app leads. */
 export function withoutAddresses(intent: AreaIntent, foreign: readonly string[]): AreaIntent {

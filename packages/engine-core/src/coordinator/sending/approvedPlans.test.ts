@@ -144,7 +144,7 @@ test.each<[string, string[], string[]]>([
   [
     'Approved. Testing all areas. Auth method: Mode A — log in',
     // The account is new, so nobody has seen yet what lies behind the login.
-    ['Sign in', 'Behind the login', '+Sign in', '+Orders', '+Cart', '+Home'],
+    ['Signing in', 'Behind the login', '+Sign in', '+Orders', '+Cart', '+Home'],
     [`Sign up: ${ACCOUNT_EXISTS}`],
   ],
   ['Approved. Testing all areas. Auth method: Mode B — I CONSENT', ['+Cart', MERGED, 'Orders'], []],
@@ -239,7 +239,7 @@ test('a sign-up that nobody needs is not dropped silently', async () => {
   store.credentials.set('shop', { secret: 'x', login: 'a@b.test' });
   const chat = newChat(scopeOf([{ name: 'Cart' }, ...ENTRANCES]), { store });
   await chat.send('Test the shop');
-  expect(chat.sentTo()).toEqual(['Sign in', 'Behind the login', '+Cart', '+Login']);
+  expect(chat.sentTo()).toEqual(['Signing in', 'Behind the login', '+Cart', '+Login']);
   expect(chat.card()).toEqual({ recommendation: 'ship', notTested: [`Sign up: ${ACCOUNT_EXISTS}`] });
 });
 

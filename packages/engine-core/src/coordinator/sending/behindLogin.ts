@@ -33,7 +33,8 @@ export async function mapBehindLogin(
     session: alone,
     args: {
       type: 'explorer',
-      label: 'Sign in',
+      // An area may be called "Sign in", and is tested by somebody else.
+      label: 'Signing in',
       prompt: `${place}Log in using the stored credential '${account.name}', and make sure that you are signed in. Test nothing else, never register, and stay signed in.`,
       authMode: 'precondition',
       max_iterations: 25,

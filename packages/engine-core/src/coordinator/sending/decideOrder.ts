@@ -24,7 +24,7 @@ import {
   withoutMissingCapabilities,
 } from '../scoping/areaIntent.ts';
 import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
-import { foreignAddresses, withoutAddresses } from '../scoping/ownSite.ts';
+import { foreignAddresses, isInLeftApp, withoutAddresses } from '../scoping/ownSite.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { ExplorerOrder, SpawnArgs, SpawnRequest } from './order.ts';
 import { decidePreScopeDiscoveryForce, spawnKey } from './spawnRules.ts';
@@ -57,11 +57,7 @@ export async function decideOrder(
   const foreign = resumes
     ? []
     : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '']);
-  if (isModelCall && foreign.length > 0) {
-    return {
-      refusal: `Spawn not started: ${foreign[0]} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`,
-    };
-  }
+  if (isModelCall && foreign[0]) return { refusal: refuseForeign(runtime, session, foreign[0]) };
   if (isModelCall && turn.isPlaceUnclear) {
     const place = args.scope?.find(entry => /^https?:\/\//i.test(entry) && URL.canParse(entry));
     if (!place) return { refusal: ASK_WHERE };
@@ -84,6 +80,11 @@ export async function decideOrder(
   const order = { session, label, prompt, intent, background, iteration, wall, resumes, key };
   return { ...order, context, max_iterations, allowAuthStateMutation };
 }
+
+const refuseForeign = (runtime: LeadAgent, session: ChatSession, address: string): string =>
+  isInLeftApp(runtime, session, address)
+    ? `Spawn not started: the user has gone on from ${address} to ${session.config.initialUrl}. If the message may mean the former again, ask with ask_user which of them to test.`
+    : `Spawn not started: ${address} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`;
 
 const ASK_WHERE =
   'Spawn not started: it is not clear at which address the user wants this tested. Ask the user with ask_user, or name the whole address in `scope` if the user or the project memory has told it.';

@@ -16,6 +16,7 @@ import { type RunEnd, runAgent } from './child/childRun.ts';
 import { newExplorer } from './child/childSession.ts';
 import { showFindings } from './child/findingCards.ts';
 import { withEarlierSteps } from './child/stitchPlan.ts';
+import { hasTested } from './child/testedAreas.ts';
 import type { ChildBrowser, EnteredChild, ExplorerOrder } from './order.ts';
 import { describeUserWords } from './userWords.ts';
 
@@ -27,9 +28,11 @@ export async function enterExplorer(
 ): Promise<EnteredChild> {
   const { session, prompt, intent: area, background, iteration } = order;
   const id = await nextChildId(runtime);
-  // Who works side by side works on different things. Only later ones try the same again.
-  const atWork = [...turn.childStates.values()].filter(({ endTime }) => endTime === undefined);
-  const label = distinctName(order.label, atWork);
+  // Only where an earlier agent has failed another one tries the same again. All others work on something else.
+  const others = [...turn.childStates.values()].filter(
+    child => child !== order.resumes && (child.endTime === undefined || hasTested(child)),
+  );
+  const label = distinctName(order.label, others);
   const child: ChildState = {
     id,
     label,

@@ -1,7 +1,11 @@
 // When a child's failure means that no other child could do better, and what the user is asked then.
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { browserErrorToEngineReachability, type ClassifiedBrowserError } from '../../errors/browserErrors.ts';
+import {
+  browserErrorToEngineReachability,
+  type ClassifiedBrowserError,
+  SIGN_IN_CODE,
+} from '../../errors/browserErrors.ts';
 import { type DeviceInitError, deviceInitErrorUserMessage } from '../../errors/deviceErrors.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import {
@@ -166,6 +170,9 @@ function addressQuestion(host: string, code = '', isInCloud: boolean): string {
   if (/^ERR_NAME_|^ERR_ICANN/.test(code)) return `I couldn't reach ${host} — DNS didn't resolve. ${ask}`;
   if (code.startsWith('ERR_CERT_')) {
     return `I couldn't open ${host} — the browser refused its certificate (${code}). ${ask}`;
+  }
+  if (code === SIGN_IN_CODE) {
+    return `${host} asks for a name and a password before it shows any page. Send me its address with both in it, as in https://name:password@example.com.`;
   }
   return `I couldn't connect to ${host}. Is the app running? Start it and tell me to continue, or send me another URL, which will then be this project's default URL.`;
 }

@@ -66,6 +66,6 @@ export interface ChildBrowser {
   found?: FoundBrowser;
   /** Other children have worked in it, on other things. */
   isUsed?: boolean;
-  /** They did so before the user named another address, and its page may be of another app. */
+  /** They did so before the user named another address or mended something: its page may be of another app or version. */
   isElsewhere?: boolean;
 }

@@ -91,14 +91,21 @@ test('plans run side by side, and each result names its own run', async () => {
   await end();
 });
 
-test('a plan runs in the size that it was made in, and another one in that of the chat', async () => {
+test('a plan runs in the size that the user wants, or that it was made in, or in that of the chat', async () => {
   const store = new StoredWorld();
   const phone = { layoutPreset: 'mobile', screenWidth: 390, screenHeight: 844 } as const;
   store.plans.set('phone', { ...planNamed('phone'), config: phone });
   store.plans.set('plain', planNamed('plain'));
   const runner = new FakeRunner(store, 's');
   const started = vi.spyOn(runner, 'startRun');
-  const chat = newCoordinator({ store, deps: { createRunner: () => runner } });
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: () => runner },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(`QA_RECORDS PHONE_SIZE${prompt.includes('on a tablet') ? ' TABLET_SIZE' : ''}`)
+        : undefined,
+  });
   const end = await chat.beginTurn();
   for (const id of ['phone', 'plain'])
     await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
@@ -108,6 +115,93 @@ test('a plan runs in the size that it was made in, and another one in that of th
     config,
   ]);
   await end();
+
+  started.mockClear();
+  const run = (layout?: string) =>
+    callTool('spawn_agent', { type: 'runner', test_plan_id: 'plain', label: 'x', prompt: 'Run it', layout });
+  chat.script(run(), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans on a phone');
+  expect(chat.store.messages.at(-1)?.text).toContain('390×844');
+  chat.script(run('mobile'), run('tablet'), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Now on a phone and on a tablet');
+  const widths = started.mock.calls.map(([session]) => (session as ChatSession).config.screenWidth);
+  expect(widths).toEqual([390, 390, 834]);
+  const labels = [...chat.runtime.turn.childStates.values()].map(({ label }) => label);
+  expect(labels.slice(-2)).toEqual(['Run: Plan plain, 390×844', 'Run: Plan plain, 834×1112']);
+});
+
+test('a plan that passes again is no reason against a release any more, and one that fails still is', async () => {
+  const store = new StoredWorld();
+  store.plans.set('a', planNamed('a'));
+  const runner = new FakeRunner(store, 's');
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: () => runner },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS') : undefined),
+  });
+  const verdictAfter = async (...runs: ('failed' | 'passed')[]) => {
+    for (const status of runs) {
+      vi.spyOn(runner, 'startRun').mockImplementation(async () => {
+        const run = {
+          ...runOf('a', `run ${status}`, status),
+          stepResults: [PASSED, { stepIndex: 1, status }],
+        };
+        runner.emit('run:completed', { sessionId: 's', run } as never);
+      });
+      chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('So it is.'));
+      await chat.runtime.sendMessage(chat.session, 'Run my plans');
+    }
+    chat.script(
+      callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }),
+      say('Done.'),
+    );
+    await chat.runtime.sendMessage(chat.session, 'Test the cart');
+    return findingsIn(chat).at(-1)?.data.verdict.recommendation;
+  };
+  expect(await verdictAfter('failed', 'passed')).toBe('ship');
+  expect(await verdictAfter('passed', 'failed')).toBe('conditional_ship');
+  expect(await verdictAfter()).toBe('conditional_ship');
+  // It says nothing of another app.
+  const { config } = chat.session;
+  chat.session.config = { ...config, initialUrl: 'http://localhost:3000/' };
+  expect(await verdictAfter()).toBe('ship');
+  chat.session.config = config;
+  // On the plan's own page it passes.
+  const elsewhere: TestPlanV2Run = {
+    ...runOf('a', 'elsewhere', 'passed'),
+    stepResults: [PASSED],
+    createdAt: Date.now() + 1e4,
+  };
+  const failing = verdictAfter('failed');
+  store.runs.set('elsewhere', elsewhere);
+  expect(await failing).toBe('ship');
+});
+
+test('a plan that cannot run now holds back no later test of something else', async () => {
+  const store = new StoredWorld();
+  store.plans.set('locked', planNamed('locked'));
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: id => new FakeRunner(store, id) },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+  });
+  const run = { ...runPlan('locked'), label: '', prompt: '' };
+  const cart = { type: 'explorer', label: 'Cart', prompt: 'Test it' };
+  chat.store.messages.push({
+    id: 'm',
+    sessionId: 'chat',
+    role: 'model',
+    timestamp: 1,
+    actionName: 'task_result',
+  });
+  for (const [text, order] of [
+    ['Run my plans', run],
+    ['Test the cart', cart],
+  ] as const) {
+    chat.script(callTool('spawn_agent', order), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+  }
+  expect(findingsIn(chat).at(-1)?.data.verdict).toMatchObject({ recommendation: 'ship', not_tested: [] });
 });
 
 test('a plan that could not run does not hide behind another one of the same name', async () => {

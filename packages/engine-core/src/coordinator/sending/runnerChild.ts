@@ -1,8 +1,11 @@
 // A Runner executes one saved plan for the Coordinator.
 import {
   type ChatSession,
+  LAYOUT_SIZES,
+  type LayoutPreset,
   runVerdict,
   type SessionConfig,
+  screenOf,
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
@@ -30,6 +33,7 @@ export async function spawnRunner(
   { session, args, iteration }: SpawnRequest,
 ): Promise<SpawnOutcome> {
   const { test_plan_id, prompt } = args;
+  const layout = turn.layout ?? args.layout;
   const refuse = (reason: string): SpawnOutcome => ({ kind: 'refused', reason });
   if (!test_plan_id) return refuse('No test_plan_id specified — required for runner type');
   const plan = await findPlan(runtime, session, test_plan_id);
@@ -40,11 +44,14 @@ export async function spawnRunner(
   // There is one phone.
   const background = args.background === true && session.config.platform !== 'mobile';
   const id = await nextChildId(runtime);
-  const others = [...turn.childStates.values()].filter(({ planId }) => planId !== plan.id);
+  const others = [...turn.earlierRuns, ...turn.childStates.values()].filter(
+    ({ planId }) => planId !== plan.id,
+  );
+  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
   const child: ChildState = {
     id,
-    // Plans may have the same title, or begin alike.
-    label: distinctName(`Run: ${plan.title}`.slice(0, 60), others),
+    // Plans may have the same title, or begin alike, and one may run in several sizes.
+    label: distinctName(`Run: ${plan.title}`.slice(0, 60) + (width ? `, ${width}×${height}` : ''), others),
     type: 'runner',
     planId: plan.id,
     status: background ? 'pending' : 'running',
@@ -56,7 +63,7 @@ export async function spawnRunner(
   await announceStart(runtime, entered, { prompt, test_plan_id });
 
   const work = async () => {
-    const end = await runPlan(runtime, turn, { session, plan, tools }, entered);
+    const end = await runPlan(runtime, turn, { session, plan, layout, tools }, entered);
     endChild(runtime, turn, child, end, background ? childResultMessage : undefined);
     await recordEnd(runtime, turn, entered);
   };
@@ -68,6 +75,7 @@ export async function spawnRunner(
 interface PlanOrder {
   session: ChatSession;
   plan: TestPlanRecord;
+  layout: LayoutPreset | undefined;
   tools: NonNullable<ReturnType<typeof toolsForRuns>>;
 }
 
@@ -81,7 +89,7 @@ function toolsForRuns(deps: AgentDependencies) {
 async function runPlan(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
-  { session, plan, tools }: PlanOrder,
+  { session, plan, layout, tools }: PlanOrder,
   entered: EnteredChild,
 ): Promise<ChildEnd> {
   const { child, sender } = entered;
@@ -90,7 +98,7 @@ async function runPlan(
   const own = childSession(session, {
     id: `${runtime.sessionId}:${child.id}`,
     kind: 'test_run',
-    config: inSizeOf(plan, session.config),
+    config: inSizeOf(layout ? screenOf(layout) : plan.config, session.config),
   });
   const listening: (() => void)[] = [];
   try {
@@ -121,10 +129,10 @@ async function runPlan(
   }
 }
 
-/** A defect that only a phone shows would pass in the size of the chat. */
-function inSizeOf({ config: made }: TestPlanRecord, config: SessionConfig): SessionConfig {
-  if (!made?.screenWidth || !made.screenHeight) return config;
-  const { layoutPreset, screenWidth, screenHeight } = made;
+/** That of the plan, if the user wants no other: a defect that only a phone shows would pass in the size of the chat. */
+function inSizeOf(wanted: Partial<SessionConfig> | undefined, config: SessionConfig): SessionConfig {
+  if (!wanted?.screenWidth || !wanted.screenHeight) return config;
+  const { layoutPreset, screenWidth, screenHeight } = wanted;
   return { ...config, layoutPreset, screenWidth, screenHeight };
 }
 

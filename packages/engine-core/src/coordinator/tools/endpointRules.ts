@@ -3,7 +3,7 @@
 import type { ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
 import { standInFor } from '../../accounts/typedAccounts.ts';
 import { classifyHost } from '../../errors/preflightErrors.ts';
-import { readUserMessages } from '../../runtime/userWords.ts';
+import { readTypedMessages } from '../../runtime/userWords.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, placesIn } from '../../scope/userPlaces.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -44,7 +44,7 @@ export async function refuseEndpoints(
   const stored = (await secretsService?.listProjectCredentials?.(session.projectId)) ?? [];
   const known = await ownEndpoints(runtime, session.projectId);
   const places = await runtime.readUserPlaces(session);
-  const messages = await readUserMessages(runtime, runtime.sessionId);
+  const messages = await readTypedMessages(runtime, runtime.sessionId);
   for (const endpoint of foreign) {
     const { name, url } = endpoint;
     const host = URL.parse(url)?.host ?? url;

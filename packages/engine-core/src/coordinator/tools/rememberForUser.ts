@@ -1,7 +1,7 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { plainWords } from '../../reading/words.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
-import { readUserMessages } from '../../runtime/userWords.ts';
+import { readTypedMessages } from '../../runtime/userWords.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 
@@ -28,7 +28,7 @@ export async function handleRememberForUser(
 
 /** Later chats take it for the user's word, and pages know that, too. */
 async function isWrittenByUser(runtime: LeadAgent, text: string): Promise<boolean> {
-  const messages = await readUserMessages(runtime, runtime.sessionId);
+  const messages = await readTypedMessages(runtime, runtime.sessionId);
   const written = messages.map(message => ` ${plainWords(withoutTypedSecrets(runtime, message))} `);
   const sentences = text
     .split(/(?<=[.!?。！？])\s+|\n+/)

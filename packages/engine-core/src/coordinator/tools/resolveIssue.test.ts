@@ -1,8 +1,8 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
-import { newCoordinator, say } from '../coordinator.fixture.ts';
-import { explorer, savedPlan, turnWith } from '../findings/card.fixture.ts';
+import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
+import { explorer, findingsIn, savedPlan, turnWith } from '../findings/card.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 
 test('an issue that the user dismisses while it is being resolved stays dismissed', async () => {
@@ -21,6 +21,27 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
   await chat.beginTurn();
   expect(await chat.answerTo('resolve_issue', { issue_id: 'i1' })).toMatchObject({ status: 'dismissed' });
   expect(chat.store.issues.get('i1')).toMatchObject({ status: 'dismissed', resolvedAt: expect.any(Number) });
+});
+
+test.each([
+  ['One loans is how we say it, leave that', 'is how we say it', 'dismissed'],
+  ['Have another look at the loans', 'is how we say it', 'draft'],
+])('the user writes "%s", and the model reads "%s" in it', async (text, words, status) => {
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      const isAsked = prompt.includes('Does the user say that it is none');
+      return tool && isAsked ? callTool(tool, { meant: [{ number: 1, words }] }) : undefined;
+    },
+    explorer: () => [TESTED[0]!, reportIssue, ...TESTED.slice(1)],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the loans');
+  const [id = ''] = chat.store.issues.keys();
+  chat.script(callTool('resolve_issue', { issue_id: id, reason: 'Intended' }), say('All right.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.store.issues.get(id)?.status).toBe(status);
+  const isDismissed = status === 'dismissed';
+  expect(findingsIn(chat)[0]?.issueDecisions).toEqual(isDismissed ? { [id]: 'dismissed' } : undefined);
 });
 
 const WRONG = 'The cart shows a total of 5 for two products of 3.';

@@ -1,7 +1,9 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
-import { resolveIfRetested } from '../findings/resolving.ts';
+import { dismiss, resolveIfRetested } from '../findings/resolving.ts';
 import type { LeadAgent } from '../lead.ts';
+import { hasCalledNoDefect } from './userDecisions.ts';
 
 export async function handleResolveIssue(
   runtime: LeadAgent,
@@ -17,11 +19,16 @@ export async function handleResolveIssue(
     });
   const { issue, isRetested } = resolution;
   const { status, title } = issue;
-  if (status !== 'dismissed' && !isRetested)
+  if (status !== 'dismissed' && !isRetested) {
+    if (await hasCalledNoDefect(runtime, toReportedIssue(issue))) {
+      await dismiss(runtime, session, issue);
+      return answer({ status: 'dismissed', title });
+    }
     return answer({
       status: 'error',
-      error: `"${title}" stays open: since it was found, no agent has tested ${issue.url || 'that place'} without meeting it again. Send one there to repeat its steps.`,
+      error: `"${title}" stays open: since it was found, no agent has tested ${issue.url || 'that place'} without meeting it again. Send one there to repeat its steps. Only the user can call it no defect.`,
     });
+  }
   runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, status, reason });
   return answer({ status, title });
 }

@@ -166,7 +166,7 @@ test.each<[string, object[], string?]>([
 ])('a page asks for a plan whose check %s', async (_, wanted, words) => {
   const chat = newCoordinator({
     question: (_prompt, tool) =>
-      words && tool ? callTool(tool, { changes: [{ check: 1, words }] }) : undefined,
+      words && tool ? callTool(tool, { meant: [{ number: 1, words }] }) : undefined,
   });
   const text = 'Add a payment, and no longer look at the total.';
   chat.store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });

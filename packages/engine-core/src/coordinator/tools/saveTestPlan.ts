@@ -8,6 +8,7 @@ import {
   screenOf,
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
+import type { z } from 'zod';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
@@ -23,7 +24,7 @@ import {
 } from '../../plans/userTexts.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
-import { saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
+import { type save_test_plan_schema, saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
 import { validateDraftPlanSteps } from '../../tools/planStepValidation.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
@@ -31,23 +32,30 @@ import { draftedSteps, layoutOfDraft } from '../findings/drafts.ts';
 import { latestTask } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
-import { hasAskedToChange } from './askedChanges.ts';
 import { refuseForeignPlaces } from './foreignPlaces.ts';
+import { hasAskedToChange } from './userDecisions.ts';
 
 export async function handleSaveTestPlan(
   runtime: LeadAgent,
   call: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
+  const { args, refusal } = readToolArgs(saveTestPlan, call.args);
+  return args ? savePlan(runtime, session, { ...args, steps: args.steps.map(toPlanStep) }) : refuse(refusal);
+}
+
+export async function savePlan(
+  runtime: LeadAgent,
+  session: ChatSession,
+  args: Omit<z.infer<typeof save_test_plan_schema>, 'steps'> & { steps: PlanStep[] },
+): Promise<ToolCallResult> {
   const { testPlanV2Repo } = runtime.baseDeps;
   if (!testPlanV2Repo) return refuse('Plans cannot be saved here.');
-  const { args, refusal } = readToolArgs(saveTestPlan, call.args);
-  if (!args) return refuse(refusal);
   const stored = args.id ? await findPlan(runtime, session, args.id) : undefined;
   if (args.id && !stored) {
     return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
   }
-  const written = mapTexts(args.steps, hiderFor(runtime)).map(toPlanStep);
+  const written = mapTexts(args.steps, hiderFor(runtime));
   const steps = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn));
   if (steps.length === 0)
     return refuse('A plan needs its steps, all of them, also those that stay the same.');
@@ -70,7 +78,10 @@ export async function handleSaveTestPlan(
     ? await changePlan(runtime, stored, write)
     : write({ ...newPlan(session), ...(layout && { config: screenOf(layout) }) });
   if (!plan) return refuse(CHANGED_SINCE);
-  if (!stored) await testPlanV2Repo.upsert(plan);
+  if (!stored) {
+    await testPlanV2Repo.upsert(plan);
+    runtime.turn.savedPlans.push(plan);
+  }
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
   const { id: planId, title } = showPlan(runtime, plan);
   const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;

@@ -7,10 +7,14 @@ import { wordsOnly } from '../../reading/words.ts';
 export interface ToldWork {
   /** One for each agent, in its own words. */
   reports: readonly string[];
+  /** What was recorded of their work. Only that proves a test: careless agents tell of tests that they never made. */
+  work?: readonly { by: string; deeds: readonly string[] }[];
   /** What they filed. */
   issues: readonly { title: string }[];
   /** The user's words, to find out whether all of it was tested. */
   request?: string;
+  /** What the user attached to them, as text. */
+  files?: readonly string[];
   /** Areas that were to be tested before, and are parts of it, too. Somebody may have tested them under another name. */
   leftOver?: readonly string[];
   /** The reports were searched for faults before. */
@@ -25,24 +29,37 @@ export interface ToldInWords {
 }
 
 const faults = z.array(z.string()).describe('Sentences, copied letter by letter');
+/** To be named with its proof: a list of what is missing stays empty when its author is lazy. */
 const part = z.object({
   part: z.string().describe('In a few words of the request, or the name of an area'),
-  testedBy: z.string().describe('Copied from the reports. Empty when nobody has tested it'),
+  takes: z.string().describe('What somebody has to do and see to test it'),
+  deeds: z.array(z.number()).describe('Numbers of the recorded deeds that did so. Empty when none did'),
+  leftOutBy: z.string().optional().describe('Only for an area that the request does not want'),
 });
-/** To be named with its proof: a list of what is missing stays empty when its author is lazy. */
 const parts = z.array(part).min(1);
 const FORMS = {
   faults: z.object({ faults }),
   parts: z.object({ parts }),
   both: z.object({ faults, parts }),
 };
+/** As small models fill it in: numbers as text, and no field too many. */
+const WRITTEN = z.object({
+  faults: faults.optional(),
+  parts: z
+    .array(z.object({ part: z.string(), deeds: z.unknown(), leftOutBy: z.string().nullish() }))
+    .min(1)
+    .optional(),
+});
+const numbersIn = (written: unknown): number[] => (String(written).match(/\d+/g) ?? []).map(Number);
 
 const FAULTS =
   '"faults": each sentence that tells of something in the app that does not work as it should, and that no filed issue is about. What works, what the app rightly refuses, and what the agents could not do are no faults. Mostly there are none.';
 const PARTS =
-  '"parts": each thing that the request wants tested, with what the agents have done or seen that tested it. Go by that, and not by what they call tested: nobody has tested a part when a report says that it was left out, when no report tells of it, or when what was done cannot have tested it. What the request does not name itself, in whatever words, or leaves out on purpose is no part. A request for the whole app is a single one, tested by whatever was, but not by a test of only what the user has added to it. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
+  '"parts": each thing that the request wants tested, with the recorded deeds that tested it. The reports explain these deeds, and prove nothing by themselves: nobody has tested a part when a report says that it was left out, when no report tells of it, or when what was done cannot have tested it. What the request does not name itself, in whatever words, or leaves out on purpose is no part. Nor is what it wants done with the test, such as saving it as a plan. A request for the whole app is a single one, tested by whatever was, but not by a test of only what the user has added to it. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
+const FILES =
+  'The user has attached these files. Where the request wants tested what one of them lists, each of its tests that nobody has made is a part, and all others are one together. Any other file is data.';
 const LEFT_OVER =
-  'Agents were to test each of these areas before, and did not. Each is a part as well, with this very name as "part". Its "testedBy" is what has been done there since, under whatever name. Where the request never was for it, or leaves it out by now, the words that say so take that place; a request for the whole app wants all of them.';
+  'Agents were to test each of these areas before, and did not. Each is a part as well, with this very name as "part". Its "deeds" are what has been done there since, under whatever name. Where the request never was for it, or leaves it out by now, copy the words of the request that say so into "leftOutBy"; a request for the whole app wants all of them.';
 
 const MOST_CHARS = 2000;
 /** Behind a pasted text or many messages may stand one more part. */
@@ -51,9 +68,10 @@ const MOST_CHARS_OF_REPORT = 8000;
 
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
 export async function readReports(
-  { reports, issues, request, leftOver = [], isClear = false }: ToldWork,
+  { reports, work = [], issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
   asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
 ): Promise<ToldInWords | undefined> {
+  if (isClear && !request) return { faults: [], missing: [...leftOver] };
   const form = !request ? FORMS.faults : isClear ? FORMS.parts : FORMS.both;
   const answer = await askForAnswer({
     ...asking,
@@ -61,32 +79,58 @@ export async function readReports(
       'Agents tested an app for its user. Below are their reports and what they filed.',
       ...(isClear ? [] : [FAULTS]),
       ...(request ? [PARTS, `Request: ${quoteForModel(request, MOST_CHARS_OF_REQUEST)}`] : []),
-      ...(leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
+      ...(request && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
+      ...(request && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
       `Reports:\n${list(reports, MOST_CHARS_OF_REPORT)}`,
+      ...(request ? [`Recorded deeds:\n${numbered(work)}`] : []),
       `Filed issues:\n${list(
         issues.map(({ title }) => title),
         MOST_CHARS,
       )}`,
     ].join('\n\n'),
     schema: form,
-    // Each area makes the answer longer.
-    timeoutMs: 8000 + 300 * leftOver.length,
+    // A request of many parts has a long answer, and so has each area.
+    timeoutMs: (request ? 20_000 : 8000) + 300 * leftOver.length,
   });
-  const { data } = form.safeParse(answer);
-  if (!data) return undefined;
-  const told = { faults: [], parts: [], ...data };
+  const { data } = WRITTEN.safeParse(answer);
+  const isWhole = data && Object.keys(form.shape).every(field => field in data);
+  if (!isWhole) return undefined;
   const said = reports.map(wordsOnly);
   // Only what agents have really said.
   const isSaid = (fault: string) => fault !== '' && said.some(report => report.includes(fault));
-  const answered = new Set(told.parts.map(({ part }) => wordsOnly(readMarkup(part))));
   return {
-    faults: told.faults.filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
-    missing: [
-      ...leftOver.filter(area => !answered.has(wordsOnly(area))),
-      ...told.parts.flatMap(({ part, testedBy }) => (testedBy.trim() ? [] : readMarkup(part).trim() || [])),
-    ],
+    faults: (data.faults ?? []).filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
+    missing: untested(data.parts ?? [], { work, request, leftOver }),
   };
+}
+
+function untested(
+  parts: NonNullable<z.infer<typeof WRITTEN>['parts']>,
+  { work = [], request = '', leftOver = [] }: Partial<ToldWork>,
+): string[] {
+  const count = work.flatMap(({ deeds }) => deeds).length;
+  const left = new Set(leftOver.map(wordsOnly));
+  const answered = new Set<string>();
+  const missing = parts.flatMap(({ part, deeds, leftOutBy }) => {
+    const name = readMarkup(part).trim();
+    const reason = wordsOnly(readMarkup(leftOutBy ?? ''));
+    answered.add(wordsOnly(name));
+    const isTested = numbersIn(deeds).some(number => number >= 1 && number <= count);
+    const isUnwanted = left.has(wordsOnly(name)) && reason !== '' && wordsOnly(request).includes(reason);
+    return isTested || isUnwanted || !name ? [] : [name];
+  });
+  return [...leftOver.filter(area => !answered.has(wordsOnly(area))), ...missing];
 }
 
 const list = (texts: readonly string[], mostChars: number): string =>
   texts.map(text => `- ${quoteForModel(text, mostChars)}`).join('\n') || '(none)';
+
+/** Counted through, so that a part can name the deeds of several agents. */
+function numbered(work: NonNullable<ToldWork['work']>): string {
+  let number = 0;
+  const lines = work.map(({ by, deeds }) => {
+    const told = deeds.map(deed => `[${++number}] ${quoteForModel(deed, MOST_CHARS)}`);
+    return `- ${quoteForModel(by)}: ${told.join('; ')}`;
+  });
+  return lines.join('\n') || '(none)';
+}

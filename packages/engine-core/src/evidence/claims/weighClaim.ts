@@ -128,7 +128,7 @@ async function askJudge(
 
 // ---- The question
 
-const linesOf = (facts: readonly EvidenceLine[]): string =>
+export const linesOf = (facts: readonly EvidenceLine[]): string =>
   escapeMarkup(facts.map(({ line }) => line).join('\n'));
 
 const buildQuestion = (
@@ -172,7 +172,7 @@ When in doubt it stands: a true defect that is refused is never mended.`;
 // ---- The answer
 
 /** The line that holds the quoted text. A judge may copy the marks around it, or leave them out. */
-function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLine | undefined {
+export function findQuoted(facts: readonly EvidenceLine[], quoted: string): EvidenceLine | undefined {
   const quote = bare(quoted);
   if (!wordsOnly(quote)) return undefined;
   const holds = (text: string) => spellingsOf(text).some(spelling => mentions(spelling, quote));

@@ -150,6 +150,26 @@ test('what the user has chosen stays chosen when the agent offers more', async (
   await expect.poll(async () => (await readChat()).replies[1]).toBe('Test same on mobile resolution');
 });
 
+test('whoever types the number of a suggestion gets what stands there', async () => {
+  const { page, press, box } = await open('findings');
+  await press(/Show \d suggestions/);
+  const offer = page.getByRole('button', { name: /Test same on mobile/ });
+  await userEvent.fill(box, offer.element().textContent.charAt(0));
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(async () => (await readChat()).replies[1]).toBe('Test same on mobile resolution');
+  await expect.element(box).toHaveValue('');
+});
+
+test('two numbers become one message, since a second one would stop the work on the first', async () => {
+  const { press, box } = await open('findings');
+  await press(/Show \d suggestions/);
+  await userEvent.fill(box, '1 and 2');
+  await userEvent.keyboard('{Enter}');
+  await expect
+    .poll(async () => (await readChat()).replies[1])
+    .toMatch(/^\D.+\nTest same on mobile resolution$/);
+});
+
 test('a double click sends the answers once, also while the agent notes an address', async () => {
   const { page, press } = await open('questions');
   await press('Skip');

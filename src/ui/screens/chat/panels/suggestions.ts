@@ -1,3 +1,5 @@
+import { appStore } from '@zorvanta/platform';
+import type { ChatMessage } from '@zorvanta/shared-types';
 import { atom, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 
@@ -43,6 +45,24 @@ export const composerSuggestionsAtom = atom<ComposerSuggestions | null>(null);
 
 /** The owner of those that the user has closed. */
 export const closedSuggestionsAtom = atom<string | null>(null);
+
+const NUMBERS = /^\s*\d+[.)]?(?:(?:\s*[,;&+]\s*|\s+(?:and\s+)?)\d+[.)]?)*\s*$/i;
+
+/**
+ * What the user means by "2" or "1 and 3": no agent knows the numbers of these suggestions. What stands on a scope is chosen
+ * there, and what the agent has said since may have numbers of its own.
+ */
+export function suggestionsCalled(text: string, messages: readonly ChatMessage[]): Suggestion[] {
+  const shown = appStore.get(composerSuggestionsAtom);
+  const isLastWord = shown?.ownerId === messages.findLast(({ role }) => role === 'model')?.id;
+  if (!shown || !isLastWord || shown.counter || shown.ownerId === appStore.get(closedSuggestionsAtom))
+    return [];
+  if (!NUMBERS.test(text)) return [];
+  const numbers = new Set(text.match(/\d+/g)?.map(Number));
+  const called = [...numbers].flatMap(number => shown.items[number - 1] ?? []);
+  const isClear = called.length === numbers.size && (called.length === 1 || !called.some(({ kind }) => kind));
+  return isClear ? called : [];
+}
 
 /** Offers what a card suggests until that is undefined or the card goes away. The newest card wins. */
 export function useSuggestions(

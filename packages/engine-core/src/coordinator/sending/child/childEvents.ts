@@ -5,9 +5,10 @@ import type { AgentSessionEvents } from '../../../contracts/runtime.ts';
 import { messageOf } from '../../../errors/errorText.ts';
 import type { TypedEmitter } from '../../../ground/emitter.ts';
 import { addMessage } from '../../../ground/postMessage.ts';
+import { verdictOf } from '../../chat/runsInWords.ts';
 import type { LeadAgent } from '../../lead.ts';
 import type { EnteredChild, Sender } from '../order.ts';
-import { hasTested, verdictOf } from './testedAreas.ts';
+import { hasTested } from './testedAreas.ts';
 
 export const senderOf = ({ id, label, type }: ChildInfo, iteration = 1): Sender => ({
   childAgent: { id, label, type },

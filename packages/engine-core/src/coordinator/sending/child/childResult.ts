@@ -10,10 +10,10 @@ import type {
   ReportedIssue,
 } from '../../../contracts/explorer.ts';
 import type { ToolResponse } from '../../../contracts/loop.ts';
+import { verdictOf } from '../../chat/runsInWords.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { revealedFactsFromExplorerResult } from './revealedFacts.ts';
 import { childRunStepPayload } from './runSteps.ts';
-import { verdictOf } from './testedAreas.ts';
 
 export const NOT_STARTED = 'Interrupted before a concurrency slot became available';
 

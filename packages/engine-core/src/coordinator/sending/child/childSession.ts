@@ -82,10 +82,12 @@ export function entranceOf({ session, intent }: ExplorerOrder): string | undefin
   return isEntrance && comparableUrl(intent.startUrl) !== comparableUrl(initialUrl) ? initialUrl : undefined;
 }
 
-/** Only where the task names another site first: that is part of it, and no place to begin. */
+/** Only where the task names something else first, such as another site: that is part of it, and no place to begin. */
 function firstPageOf({ session, intent, prompt }: ExplorerOrder): string | undefined {
   const app = intent.startUrl ?? session.config.initialUrl;
   const named = extractHttpUrls(prompt);
+  // The page that the user wants tested, as the message was understood.
+  if (app && hasNonRootHttpPath(app) && named.includes(app)) return app;
   const first = named.findIndex(url => sameHttpOrigin(url, app));
   if (first === 0 || named.length === 0 || !app || app === 'about:blank') return undefined;
   return named[first] ?? app;

@@ -1,12 +1,12 @@
 // That a child's turn came to its end says nothing about the app. An area counts as tested when somebody has worked on it.
 
-import { isDecisive, type RunVerdict, runVerdict } from '@zorvanta/shared-types';
-import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
+import { isDecisive } from '@zorvanta/shared-types';
+import type { ChildState } from '../../../contracts/coordinator.ts';
+import { LOOKED_AT } from '../../../contracts/explorer.ts';
+import { verdictOf } from '../../chat/runsInWords.ts';
 import { areaLabelKey } from '../../project/areaNames.ts';
 
 export type EndedChild = Pick<ChildState, 'id' | 'label' | 'result' | 'run' | 'intent'>;
-
-export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
 
 /** Its own word is not enough: it needs recorded deeds, and a report that says what they were good for. */
 export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'label'>): boolean {
@@ -18,6 +18,14 @@ export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'labe
   // It need not list what it has tested. But a list may say that everything is left to do.
   const { coverage = [] } = result;
   return coverage.length === 0 || coverage.some(({ tested }) => tested.length > 0);
+}
+
+/** Of a child that has tested. Whoever uses an app also sees it, and for a price or a text that is all it takes. */
+export function recordedDeeds({ run, result }: Pick<EndedChild, 'run' | 'result'>): string[] {
+  if (run) return ['run a saved plan'];
+  const { deeds = [], visitedUrls = [], moves = [] } = result ?? {};
+  const hasLook = deeds.some(deed => deed.startsWith(LOOKED_AT));
+  return [...deeds, ...(hasLook ? [] : [LOOKED_AT + (visitedUrls.join(', ') || 'the app')]), ...moves];
 }
 
 /** The latest that tested the area, else the last. */
