@@ -119,10 +119,14 @@ test('a teammate’s project offers what its owner shares, and is refused while 
   const { accounts, records } = service;
   const [anna, cleo] = [accounts.named('Anna'), accounts.named('Cleo')];
   const plan = { ...times, id: 'plan', projectId: 'p1', title: 'Buy a lamp', steps: [ACTION] };
-  const run = { ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId: 'c', status: 'running' };
+  const other = { ...plan, id: 'other' };
+  // Nobody would wait for an old one.
+  const now = { createdAt: Date.now(), updatedAt: Date.now() };
+  const run = { ...now, id: 'run', projectId: 'p1', testPlanId: other.id, sessionId: 'c', status: 'running' };
   const site = await startSite();
   records.put(anna, 'projects', { ...PROJECT, defaultUrl: site.url, orgShared: true });
   records.put(anna, 'test-plans', plan);
+  records.put(anna, 'test-plans', other);
   records.put(anna, 'test-plan-runs', run);
   records.put(cleo, 'projects', { ...PROJECT, id: 'p2', name: 'Elsewhere' });
   const model = await startScriptedModel({ scenario: () => callTool('screenshot', { intent: 'Look' }) });
