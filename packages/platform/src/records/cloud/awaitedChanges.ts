@@ -1,6 +1,7 @@
 // Changes whose maker waits for the answer of the web service. They wait in no outbox: where it refuses them or is away,
 // nothing has happened.
 import type { ApiClient } from '../../bridge/webClient.ts';
+import { keepCopy } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { readEntity, userOf } from './entityRequests.ts';
 import { changedFields } from './mergeChange.ts';
@@ -34,15 +35,16 @@ export async function storeNow(
     if (earlier.some(({ status }) => status !== 'failed')) {
       throw new Error('Earlier changes are still on their way. Try again in a moment.');
     }
-    const { record, newest, left } = await recordToSend(apiClient, change);
+    const { record, newest, left, isStored } = await recordToSend(apiClient, change);
     if (left) throw new Error(`${left.reason} Look at it once more.`);
     // Whoever did not wait has gone on with it, and would find this version in place of theirs.
-    if (!record || signal?.aborted) return;
+    if (!record || isStored || signal?.aborted) return;
     await storeRecord(apiClient, change, record).catch(async (failure: SendFailure) => {
       // Only the answer may have got lost.
       const isThere = failure.status === undefined && (await hasArrived(apiClient, change));
       if (isThere === undefined) await lookLater(apiClient, change);
       if (!isThere) throw isThere === undefined ? new Error(IN_DOUBT, { cause: failure }) : failure;
+      await keepCopy(change.entityPath, record);
     });
     for (const refused of earlier.filter(isNewRecord)) await removeSyncEntry(refused.id);
     if (newest) lookAgain(apiClient, change, { before: newest, record });

@@ -1,6 +1,7 @@
 // Nothing here calls `openCloudCache`, which is for whoever needs the bare database.
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
+import { RecordStore } from '../recordStore.ts';
 
 const store = { keyPath: 'id', indexes: [] };
 
@@ -56,6 +57,38 @@ export function deleteCloudCache(): Promise<void> {
   localStorage.removeItem(EMPTY_LISTS);
   return deleteDatabase(CloudCacheDatabase.name);
 }
+
+/** By record: when this window has asked for what lies here of it, or has put that into the service. */
+const knownSince = new Map<string, number>();
+
+/**
+ * Whether an answer to a question of that moment takes the place of what lies here. One that comes late tells of a time before:
+ * whoever then takes back what they have done since would seem to change nothing.
+ */
+export function replacesCopy(entityPath: string, id: string, asked = performance.now()): boolean {
+  const name = `${entityPath}/${id}`;
+  if (asked < (knownSince.get(name) ?? 0)) return false;
+  knownSince.set(name, asked);
+  return true;
+}
+
+/** The whole record, as the service has it. Without space for it, the service is asked again. */
+export async function keepCopy(entityPath: string, record: { id: string }, asked?: number): Promise<void> {
+  if (!replacesCopy(entityPath, record.id, asked)) return;
+  await copiesOf(entityPath)
+    .upsert(copyOf(entityPath, record))
+    .catch(() => {});
+}
+
+export async function dropCopy(entityPath: string, id: string, asked?: number): Promise<void> {
+  if (!replacesCopy(entityPath, id, asked)) return;
+  await copiesOf(entityPath)
+    .delete(id)
+    .catch(() => {});
+}
+
+const copiesOf = (entityPath: string) =>
+  new RecordStore(CloudCacheDatabase, CACHE_STORES[entityPath as EntityPath]);
 
 /** Lists of the web service may leave out large fields, which the cache then keeps. */
 export function mergeIntoCache(storeName: CloudCacheStore, records: { id: string }[]): Promise<void> {

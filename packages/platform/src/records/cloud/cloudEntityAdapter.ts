@@ -17,11 +17,14 @@ import {
   CACHE_STORES,
   CloudCacheDatabase,
   copyOf,
+  dropCopy,
   type EntityPath,
   hasSecret,
+  keepCopy,
   mergeIntoCache,
   noteEmptyList,
   removeFromCache,
+  replacesCopy,
   wasListEmpty,
 } from './cloudCache.ts';
 import {
@@ -81,6 +84,7 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   async #readList(query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<T[]> {
     const { entityPath, listQueryParams } = this.#options;
     const parameters = new URLSearchParams({ ...listQueryParams, ...query }).toString();
+    const asked = performance.now();
     const response = await this.#request('GET', parameters && `?${parameters}`);
     if (response.status === 403) return this.cacheReadAll(query);
     const { items } = await readAnswer<{ items: T[] }>(response);
@@ -88,14 +92,19 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     // An empty list in its place would make the user's records vanish from the screen.
     if (listed.length === 0 && items?.length !== 0) throw new Error(UNREADABLE);
     console.debug(`[CloudEntityAdapter] ${entityPath}.list() → ${listed.length} items from API`);
-    this.#keepList(listed, query, unsent).catch(() => {});
+    this.#keepList(listed, asked, query, unsent).catch(() => {});
     return listed.map(record => wholeRecord(entityPath, record));
   }
 
-  async #keepList(items: T[], query: EntityQuery, unsent: () => Promise<ReadonlySet<string>>): Promise<void> {
+  async #keepList(
+    items: T[],
+    asked: number,
+    query: EntityQuery,
+    unsent: () => Promise<ReadonlySet<string>>,
+  ): Promise<void> {
     const { entityPath } = this.#options;
     if (!query.offset) noteEmptyList(this.#nameOf(query), items.length === 0);
-    await this.cacheWriteAll(items);
+    await this.#keepAll(items, asked);
     const isWhole = !query.offset && !(items.length >= Number(query.limit ?? Number.POSITIVE_INFINITY));
     // Of those there are thousands, which nobody deletes one by one.
     if (!isWhole || isLog({ entityPath })) return;
@@ -103,7 +112,8 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     await removeFromCache<T>(
       CACHE_STORES[entityPath],
       items,
-      cached => !kept.has(cached.id) && matchesQuery(cached, query),
+      cached =>
+        !kept.has(cached.id) && matchesQuery(cached, query) && replacesCopy(entityPath, cached.id, asked),
     );
   }
 
@@ -117,10 +127,11 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     const { apiClient, entityPath } = this.#options;
     // A cached record with something taken out is no answer while the service can give the whole one.
     if (cached && !bypassCache && !hasSecret(entityPath)) return cached;
+    const asked = performance.now();
     try {
       const record = await readInTime(apiClient, readEntity<T>(apiClient, entityPath, id));
-      if (record) await this.cacheWrite(record).catch(() => {});
-      if (record === null) await this.cacheRemove(id).catch(() => {});
+      if (record) await keepCopy(entityPath, record, asked);
+      if (record === null) await dropCopy(entityPath, id, asked);
       return record === undefined ? cached : record && wholeRecord(entityPath, record);
     } catch (error) {
       if ((error as Partial<RequestError>).status === 403) return null;
@@ -132,7 +143,7 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   async upsert(record: T): Promise<void> {
     const path = `/${encodeURIComponent(record.id)}`;
     await this.#change('PUT', path, record, `Failed to upsert ${this.#options.entityPath}`);
-    await this.cacheWrite(record).catch(() => {});
+    await keepCopy(this.#options.entityPath, record);
   }
 
   async bulkUpsert(records: T[]): Promise<void> {
@@ -144,13 +155,13 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
       { items: records },
       `Failed to bulk upsert ${this.#options.entityPath}`,
     );
-    await this.cacheWriteAll(records).catch(() => {});
+    await this.#keepAll(records).catch(() => {});
   }
 
   async delete(id: string): Promise<void> {
     const path = `/${encodeURIComponent(id)}`;
     await this.#change('DELETE', path, undefined, `Failed to delete ${this.#options.entityPath}`);
-    await this.cacheRemove(id).catch(() => {});
+    await dropCopy(this.#options.entityPath, id);
   }
 
   async patchOrder(id: string, scopeKey: string, sortIndex: number): Promise<unknown> {
@@ -172,23 +183,13 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
     return this.#cache.get(id);
   }
 
-  cacheWrite(record: T): Promise<void> {
-    return this.#cache.upsert(this.#toCached(record));
-  }
-
-  cacheWriteAll(records: T[]): Promise<void> {
+  #keepAll(records: T[], asked?: number): Promise<void> {
+    const { entityPath } = this.#options;
+    const latest = records.filter(({ id }) => replacesCopy(entityPath, id, asked));
     return mergeIntoCache(
-      CACHE_STORES[this.#options.entityPath],
-      records.map(record => this.#toCached(record)),
+      CACHE_STORES[entityPath],
+      latest.map(record => copyOf(entityPath, record)),
     );
-  }
-
-  cacheRemove(id: string): Promise<void> {
-    return this.#cache.delete(id);
-  }
-
-  #toCached(record: T): T {
-    return copyOf(this.#options.entityPath, record);
   }
 
   async #change(method: string, path: string, body: unknown, failure: string): Promise<Response> {

@@ -79,7 +79,7 @@ export async function ontoNewest(
   );
   const own = Object.fromEntries(undecided.flatMap(fieldsWith).map(field => [field, payload[field]]));
   return {
-    ...(isNews && { record, newest }),
+    ...{ record, newest: withoutChange(change, payload, { newest, record }), isStored: !isNews },
     ...(undecided.length > 0 && {
       left: {
         base: merged,
@@ -88,6 +88,22 @@ export async function ontoNewest(
       },
     }),
   };
+}
+
+/** `newest` without what the user has done: an earlier attempt may have put it there, or somebody else has decided the same. */
+function withoutChange(
+  change: RecordChange,
+  payload: StoredFields,
+  { newest, record }: { newest: StoredFields; record: StoredFields },
+): StoredFields {
+  const base = change.base ?? firstAttempt(change);
+  if (!base) return newest;
+  const own = changedFields(base, payload).filter(field => {
+    // Of a decision the first field tells what it is.
+    const [first = field, ...others] = fieldsWith(field);
+    return (change.sent || others.length > 0) && isSame(record[first], payload[first]);
+  });
+  return { ...newest, ...Object.fromEntries(own.map(field => [field, base[field]])) };
 }
 
 /** What the change was made from. What an earlier attempt has put there is nobody else's, if it has arrived. */

@@ -54,6 +54,8 @@ export interface OutgoingChange {
   record?: StoredFields;
   /** What it takes the place of. */
   newest?: StoredFields;
+  /** The service has the record as it is to be: an earlier attempt has arrived, or others have decided. */
+  isStored?: boolean;
   /** What the user alone can decide, with the reason. */
   left?: Pick<RecordChange, 'payload' | 'base' | 'replaces'> & { reason: string };
 }

@@ -2,6 +2,7 @@
 import { pause } from '@zorvanta/engine-core';
 import { logOf } from '../../bridge/telemetry.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
+import { keepCopy } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, readEntity, userOf } from './entityRequests.ts';
 import { isSame } from './mergeChange.ts';
@@ -111,9 +112,10 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
     void lookAfterDeletion(apiClient, entry).catch(() => {});
     return undefined;
   }
-  const { record, newest, left } = await recordToSend(apiClient, entry);
+  const { record, newest, left, isStored } = await recordToSend(apiClient, entry);
   if (!record) return left;
-  await storeRecord(apiClient, entry, record);
+  // The next change is made from what lies on this machine.
+  await (isStored ? keepCopy(entry.entityPath, record) : storeRecord(apiClient, entry, record));
   // A new record may still be on its way as an earlier attempt has told it.
   const first = isNewRecord(entry) ? firstAttempt(entry) : undefined;
   const before = newest ?? (first && !isSame(first, record) ? first : undefined);

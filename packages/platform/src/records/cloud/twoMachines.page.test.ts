@@ -491,6 +491,82 @@ test.each<{ what: string; own: Decision[]; hers: Decision }>([
     .toEqual([`issue: status,${own.at(-1)!.status}, Somebody else has changed it meanwhile.`]);
 });
 
+test.each([
+  { what: 'list', read: () => data.issues.list({ projectId: 'p1' }) },
+  { what: 'issue', read: () => data.issues.get('issue', { bypassCache: true }) },
+])('a late answer about the $what hides nothing that was done since', async ({ read }) => {
+  const issue = { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' } as IssueRecord;
+  annaPuts('issues', issue);
+  await data.issues.list({ projectId: 'p1' });
+  const asked = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<Response>();
+  stand.disturb = () => {
+    stand.disturb = () => undefined;
+    asked.resolve();
+    return answer.promise;
+  };
+  const reading = read();
+  await asked.promise;
+  await data.issues.upsert({ ...issue, id: 'new' });
+  await data.issues.change('issue', stored => ({ ...stored, ...dismissed }));
+  await settled();
+  answer.resolve(json({ items: [issue], entity: issue }));
+  await reading;
+  await pause(100);
+  const ids = (await readRecords<IssueRecord>(CloudCacheDatabase, 'issues')).map(({ id }) => id);
+  expect(ids).toEqual(['issue', 'new']);
+  // Whoever takes it back would seem to change nothing.
+  await data.issues.change('issue', stored => ({ ...stored, status: 'confirmed' }));
+  await settled();
+  expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed' }, { id: 'new' }]);
+});
+
+test('whoever takes a decision back is heard, though the answer to it got lost', async () => {
+  annaPuts('issues', { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' });
+  await data.issues.list({ projectId: 'p1' });
+  stand.afterAnswer = ({ method }) => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch');
+  };
+  await data.issues.change('issue', stored => ({ ...stored, ...dismissed }));
+  await expect.poll(() => stand.records.all('issues')).toMatchObject([{ status: 'dismissed' }]);
+  stand.afterAnswer = () => {};
+  await comeBack();
+  await data.issues.change('issue', stored => ({ ...stored, status: 'confirmed' }));
+  await settled();
+  expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed' }]);
+});
+
+test('a change whose answer got lost returns as well when another machine takes it back', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  await data.testPlans.list({ projectId: 'p1' });
+  stand.afterAnswer = ({ method }) => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch');
+  };
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+  await expect.poll(() => storedPlan()?.title).toBe('Mine');
+  stand.afterAnswer = () => {};
+  await comeBack();
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
+  await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
+});
+
+test('a decision that another machine takes back does not return when the user takes it back, too', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  const issue = { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' };
+  annaPuts('issues', issue);
+  await data.issues.list({ projectId: 'p1' });
+  await data.issues.change('issue', stored => ({ ...stored, ...dismissed }));
+  await settled();
+  annaPuts('issues', issue);
+  await data.issues.change('issue', stored => ({ ...stored, status: 'confirmed', updatedAt: 6 }));
+  await settled();
+  await pause(4500);
+  await settled();
+  expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed' }]);
+});
+
 test('a run stays ended when the service still handles its beginning, on which this machine had given up', async () => {
   const { setTimeout: wait } = window;
   vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));

@@ -1,8 +1,7 @@
 // Records on their way into the web service, and what this machine remembers of them from then on.
 import type { ApiClient } from '../../bridge/webClient.ts';
-import { RecordStore } from '../recordStore.ts';
 import { sendByHost } from './accountChange.ts';
-import { CACHE_STORES, CloudCacheDatabase, copyOf, type EntityPath } from './cloudCache.ts';
+import { dropCopy, keepCopy } from './cloudCache.ts';
 import { refusalOf, sendEntityRequest, userOf } from './entityRequests.ts';
 import type { Entity, StoredFields } from './recordChange.ts';
 import { forgetFresh, watchForLate } from './sameMoment.ts';
@@ -19,9 +18,7 @@ export async function storeRecord(apiClient: ApiClient, entity: Entity, record: 
       throw failure;
     }));
   if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
-  await cacheOf(entityPath)
-    .upsert(copyOf(entityPath, record))
-    .catch(() => {});
+  await keepCopy(entityPath, record);
 }
 
 /** The service has taken the request, and may still be at it. */
@@ -39,9 +36,7 @@ export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promis
   );
   if (!response.ok && response.status !== 404) throw await refusalOf(response, `HTTP ${response.status}`);
   forgetFresh(entity);
-  await cacheOf(entityPath)
-    .delete(entityId)
-    .catch(() => {});
+  await dropCopy(entityPath, entityId);
   if (entityPath === 'projects') await forgetChangesIn(entityId, userOf(apiClient));
 }
 
@@ -51,6 +46,3 @@ export async function forgetChangesIn(projectId: string, userId: string | null):
     if ((payload ?? base)?.projectId === projectId) await removeSyncEntry(id);
   }
 }
-
-const cacheOf = (entityPath: string): RecordStore<StoredFields> =>
-  new RecordStore(CloudCacheDatabase, CACHE_STORES[entityPath as EntityPath]);
