@@ -5,7 +5,7 @@ import { StandService } from '../../../../tests/stand/service/service.ts';
 import { clientOf } from '../bridge/standClient.fixture.ts';
 import { setWebClient } from '../bridge/webClient.ts';
 import { CloudCacheDatabase } from '../records/cloud/cloudCache.ts';
-import { deleteSyncQueueDatabase } from '../records/cloud/syncQueue.ts';
+import { countSyncEntries, deleteSyncQueueDatabase } from '../records/cloud/syncQueue.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { readRecords } from '../records/recordStore.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
@@ -52,6 +52,7 @@ test('a plan shows the steps with which it runs when a teammate was faster, and 
   answers.resolve(undefined);
   await expect.poll(shown).toEqual(stepsOf('Theirs'));
   expect(appStore.get(overtakenStepsAtom)[plan.id]?.steps).toEqual(stepsOf('Mine'));
+  await expect.poll(() => countSyncEntries()).toBe(0);
   await appStore.set(loadProjectTestPlansAction, projectId);
   expect(shown()).toEqual(stepsOf('Theirs'));
 });

@@ -124,9 +124,11 @@ test('a second window leaves a chat and its accounts to the one that works there
   await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(3);
   expect([heard, stand.sharedAccounts.leased]).toEqual([[], ['admin-1']]);
 
+  stand.engine.stepMs = 300; // The other one's work goes on for as long as it is looked at.
   const following = other.sendMessage(session, 'Look at the cart');
   await sending;
   expect([agent.isRunning, other.isRunning]).toEqual([false, true]);
+  stand.engine.stepMs = 30;
   await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(20);
   expect(stand.sharedAccounts.leased).toEqual(['admin-1']);
   await following;
