@@ -155,7 +155,7 @@ test('who watches an agent sees its recording in the same place, and again after
   await expect.element(dialog.getByText('Open the cart', { exact: true })).toBeVisible();
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(dialog.getByText('Pay', { exact: true })).toBeVisible();
-  expect(video.currentTime).toBeGreaterThan(1);
+  await expect.poll(() => video.currentTime).toBeGreaterThan(1);
   await userEvent.keyboard('{Escape}');
   await expect.element(dialog).not.toBeInTheDocument();
 
