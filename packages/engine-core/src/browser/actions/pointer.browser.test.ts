@@ -10,7 +10,7 @@ let page: Page;
 
 beforeAll(async () => {
   await act('screenshot');
-  page = (Reflect.get(service, 'sessions') as Map<string, { page: Page }>).get(sessionId)!.page;
+  page = service.browserOf(sessionId)!.page;
 });
 
 /** Shows a page that remembers which elements with an id were clicked, without a change of the document. */

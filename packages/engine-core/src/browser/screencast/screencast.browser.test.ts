@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { ScreencastFrame } from '../../contracts/browserService.ts';
-import type { BrowserSession } from '../sessions/session.ts';
 
 const { service, openSession } = openAgentBrowser();
 
@@ -22,8 +21,7 @@ test('people see what an agent does, also after the browser was replaced, until 
   expect(Buffer.from(frames[0]!.data, 'base64').subarray(0, 2).toString('hex')).toBe('ffd8');
 
   await Promise.all([nextFrame(), act('navigate', { url: '/obstacles/table' })]);
-  const sessions = Reflect.get(service, 'sessions') as Map<string, BrowserSession>;
-  await sessions.get(sessionId)!.context.close();
+  await service.browserOf(sessionId)!.context.close();
   await Promise.all([nextFrame(), act('screenshot')]);
   expect(frames.map(({ timestamp }) => timestamp)).toEqual(
     frames.map(({ timestamp }) => timestamp).toSorted((a, b) => a - b),

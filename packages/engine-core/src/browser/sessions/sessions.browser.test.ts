@@ -8,8 +8,7 @@ import type { BrowserSession } from './session.ts';
 
 const stand = openAgentBrowser({ patience: { busyPage: 5000 } });
 const { service, openSession } = stand;
-const liveSession = (id: string) =>
-  (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(id)!;
+const liveSession = (id: string) => service.browserOf(id)!;
 const pause = (milliseconds: number) => new Promise(resolve => setTimeout(resolve, milliseconds));
 
 // Tests have no screen for a visible browser.

@@ -9,7 +9,7 @@ let session: BrowserSession;
 
 beforeAll(async () => {
   await act('screenshot');
-  session = (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(sessionId)!;
+  session = service.browserOf(sessionId)!;
 });
 
 const NAMES = 'Ann Bo Cy Dee Eve Flo Gus Hal Ida Jo Kay Leo Mia Ned Ola Pia Quin Rob Sue Tom'.split(' ');

@@ -11,7 +11,7 @@ let session: BrowserSession;
 
 beforeAll(async () => {
   await act('screenshot');
-  session = (Reflect.get(service, 'sessions') as Map<string, BrowserSession>).get(sessionId)!;
+  session = service.browserOf(sessionId)!;
 });
 afterEach(() => vi.unstubAllEnvs());
 
