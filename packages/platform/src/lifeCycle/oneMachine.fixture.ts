@@ -37,8 +37,10 @@ import {
   loadProjectTestPlansAction,
   testPlansAtom,
 } from '../projects/testPlans.ts';
+import { isSame } from '../records/cloud/mergeChange.ts';
 import { namedChanges } from '../records/cloud/peoplesFields.ts';
 import { isNewRecord } from '../records/cloud/recordChange.ts';
+import { listSentChanges } from '../records/cloud/sentChanges.ts';
 import { listSyncEntries, type SyncOutboxEntry } from '../records/cloud/syncQueue.ts';
 import { drainSyncQueue, onOvertakenChange, onRefusedChange } from '../records/index.ts';
 import { startBatch } from '../runs/batches.ts';
@@ -330,9 +332,7 @@ const machine = {
     await drainSyncQueue();
     const owner = appStore.get(recordsOwnerAtom);
     const waiting = (await listSyncEntries(owner)).filter(({ status }) => status !== 'failed');
-    const unseen = Object.entries(localStorage).filter(
-      ([key, text]) => key.startsWith('zorvanta:sent:') && text.includes(`"userId":"${owner}"`),
-    );
+    const unseen = (await listSentChanges(owner)).filter(({ base, payload }) => !isSame(base, payload));
     return waiting.length + unseen.length;
   },
 

@@ -21,7 +21,7 @@ import { syncStatusAtom } from '../state/syncStatus.ts';
 import { dismissToastAction, showToast } from '../state/toasts.ts';
 import { openRecordsOf } from './changeOwner.ts';
 import { releaseDeletedPlans } from './deleteTestPlan.ts';
-import { noteNews, recountChanges, showRefusal } from './outbox.ts';
+import { followNewerPasswords, noteNews, recountChanges, showRefusal } from './outbox.ts';
 import { shownRecord } from './shownRecords.ts';
 import { startReports } from './startReports.ts';
 
@@ -35,6 +35,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
   const recount = () => void recountChanges();
   followNetwork(apiClient);
   keepOvertakenSteps();
+  followNewerPasswords();
   onRefusedChange(change => void showRefusal(change));
   // Other windows send changes, too.
   addEventListener('focus', recount);

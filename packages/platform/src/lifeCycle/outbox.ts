@@ -1,4 +1,5 @@
 // What the screens know of the user's changes on their way to the web service, and of those that it has refused.
+import type { CredentialRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
@@ -13,7 +14,7 @@ import {
   sendSyncEntryAgain,
 } from '../records/cloud/syncQueue.ts';
 import { forgetChangesIn } from '../records/cloud/writtenRecords.ts';
-import { drainSyncQueue } from '../records/index.ts';
+import { drainSyncQueue, onOvertakenChange } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { canReadRecordsAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
@@ -114,6 +115,26 @@ export async function giveUp({ id, recordId, projectId }: RefusedChange): Promis
   }
   await recountChanges();
   noteNews();
+}
+
+/**
+ * Of two passwords the one counts that the service has: agents that type the other one would find faults in a sound app. Both
+ * may be the same, because people enter a new password wherever they work.
+ */
+export function followNewerPasswords(): void {
+  onOvertakenChange(async ({ entityPath, base, changed }) => {
+    const host = getDesktopApi()?.secrets;
+    if (entityPath !== 'credentials' || !changed || !host) return;
+    const { projectId, name } = changed as unknown as CredentialRecord;
+    const newer = base as unknown as CredentialRecord;
+    const held = await host.findProjectSecrets(projectId, newer.secret);
+    if (held.some(account => account.name === name && account.secret === newer.secret)) return;
+    // The next list brings the other one.
+    await host.deleteProjectCredential(projectId, name);
+    const message = `“${name}” has got another password on another machine since you entered yours. That one counts now. If yours is right, enter it again.`;
+    showToast(appStore, message, { kind: 'error', durationMs: 0 });
+    noteNews();
+  });
 }
 
 // ---- In words

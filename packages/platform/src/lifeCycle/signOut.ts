@@ -14,6 +14,7 @@ import {
   deleteAccountRecords,
   deleteCloudCache,
   drainSyncQueue,
+  forgetSent,
   leavePlace,
 } from '../records/index.ts';
 import { stopBatch } from '../runs/batches.ts';
@@ -80,8 +81,13 @@ async function deleteEverything(): Promise<void> {
   }
   await llmAccessService.clear();
   await deleteSecrets(projects);
-  await Promise.all([deleteAccountRecords(projects), deleteCloudCache(), clearSyncEntries(userId())]);
   const user = userId();
+  await Promise.all([
+    deleteAccountRecords(projects),
+    deleteCloudCache(),
+    clearSyncEntries(user),
+    forgetSent(user),
+  ]);
   if (user) await leavePlace(user);
   clearCachedLocalStorage();
 }

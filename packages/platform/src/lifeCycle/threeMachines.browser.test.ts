@@ -13,6 +13,7 @@ const DEEDS = Number(process.env.DAY_CHANGES ?? 100);
 const SEED = Number(process.env.DAY_SEED ?? 1);
 /** The day goes by as many times as fast. */
 const HURRY = 20;
+const MORNING = Date.now();
 
 let script = '';
 let browser: Browser;
@@ -48,13 +49,19 @@ type Journey = (request: Request, arrive: () => Promise<Response>) => Promise<Re
 const smooth: Journey = (_, arrive) => arrive();
 
 function roughWay(chance: () => number): Journey {
-  return async ({ method, url }, arrive) => {
+  return async ({ method }, arrive) => {
     const event = chance();
-    if (method === 'GET') return event < 0.05 ? undefined : arrive();
+    if (method === 'GET') {
+      if (event < 0.05) return undefined;
+      const answer = await arrive();
+      // It tells what was true when it was asked, or is waited for until nobody does any more.
+      if (event < 0.2) await seconds(chance() * (event < 0.08 ? 20 : 8));
+      return answer;
+    }
     if (event < 0.08) return event < 0.02 ? webPage() : json({ error: 'Too busy' }, 503);
     if (event < 0.14) {
-      // Nobody waits for it any more. Only runs and batches are looked at later than that.
-      void seconds(chance() * (/-runs\//.test(url) ? 6 : 1)).then(arrive);
+      // Nobody waits for it any more.
+      void seconds(chance() * 6).then(arrive);
       return undefined;
     }
     const answer = await arrive();
@@ -100,10 +107,17 @@ class OneMachine {
       const contentType = answer.headers.get('content-type') ?? 'application/json';
       await route.fulfill({ status: answer.status, contentType, body: await answer.text() }).catch(() => {});
     });
-    await this.#context.addInitScript(hurry => {
-      const { setTimeout: wait } = window;
-      Object.assign(window, { setTimeout: (work: () => void, delay = 0) => wait(work, delay / hurry) });
-    }, HURRY);
+    await this.#context.addInitScript(
+      ([hurry, morning]) => {
+        const { setTimeout: wait } = window;
+        Object.assign(window, { setTimeout: (work: () => void, delay = 0) => wait(work, delay / hurry) });
+        const limit = AbortSignal.timeout.bind(AbortSignal);
+        AbortSignal.timeout = delay => limit(delay / hurry);
+        const now = Date.now.bind(Date);
+        Date.now = () => morning + (now() - morning) * hurry;
+      },
+      [HURRY, MORNING] as const,
+    );
     this.page = await this.#context.newPage();
     await this.open(user);
   }
@@ -234,26 +248,33 @@ interface Texts {
   told: string[];
 }
 
-/** What is nowhere although nobody was told, and work that would hold its project for ever. */
+/** What is nowhere although nobody was told, what stands twice, and work that would hold its project for ever. */
 function faultsOf(deeds: readonly DoneDeed[], { stored, deleted, told }: Texts): object[] {
   const isKept = (deed: DoneDeed): boolean => {
     const { recordId, word = '', decision = word, what, by } = deed;
     const isIn = (texts: readonly string[]) =>
       texts.some(text => text.startsWith(recordId) && (text.includes(word) || text.includes(decision)));
     if (!word) return !isIn(stored) || isIn(deleted) || isIn(told);
-    const others = deeds.filter(other => other.recordId === recordId && other.seen);
+    const others = deeds.filter(other => other.recordId === recordId);
+    // Of two who decide the same, the service keeps one.
+    const same = others.filter(other => other === deed || (decision !== word && other.decision === decision));
+    const isLater = (other: DoneDeed) => deeds.indexOf(other) > deeds.indexOf(deed);
     // By somebody who knew of it.
     const isReplaced = others.some(
       other =>
-        other.seen!.includes(word) ||
-        other.seen!.includes(decision) ||
-        (other.what === what && other.by === by && deeds.indexOf(other) > deeds.indexOf(deed)),
+        other.seen?.includes(word) ||
+        other.seen?.includes(decision) ||
+        (isLater(other) && same.some(each => other.seen?.includes(each.word!))) ||
+        (other.what === what && other.by === by && other.seen && isLater(other)),
     );
     return isReplaced || isIn(stored) || isIn(deleted) || isIn(told);
   };
   const lost = deeds.filter(deed => !deed.failure && !isKept(deed));
+  const doubled = deeds.filter(({ recordId, word }) =>
+    stored.some(text => text.startsWith(recordId) && text.split(`"text":"${word}"`).length > 2),
+  );
   const endless = stored.filter(text => text.includes('"status":"running"'));
-  return [...lost, ...endless.map(text => ({ endless: text }))];
+  return [...lost, ...doubled.map(deed => ({ doubled: deed })), ...endless.map(text => ({ endless: text }))];
 }
 
 /** Nothing goes out in the name of whoever signs in next. Plans are also changed by whoever runs them. */

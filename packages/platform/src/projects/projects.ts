@@ -1,3 +1,4 @@
+import { within } from '@zorvanta/engine-core';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
@@ -50,6 +51,21 @@ export const loadProjectsAction = atom(null, async (get, set) => {
   } finally {
     set(projectsLoadingAtom, false);
   }
+});
+
+const RENEWAL_PATIENCE_MS = 2000;
+
+/** Before agents begin: others may have given the project another address since the list was read. Never fails. */
+export const renewProjectAction = atom(null, async (_get, set, projectId: string): Promise<void> => {
+  const reading = getPlatform().data.projects.get(projectId, { bypassCache: true });
+  const newest = await within(
+    RENEWAL_PATIENCE_MS,
+    reading.catch(() => null),
+  );
+  if (!newest) return;
+  const renewed = (known: ProjectRecord) =>
+    known.id === projectId && known.updatedAt < newest.updatedAt ? newest : known;
+  set(projectsAtom, projects => projects.map(renewed));
 });
 
 export interface Saving {

@@ -18,8 +18,9 @@ export { deleteCloudCache, openCloudCache } from './cloud/cloudCache.ts';
 export { createEntityRepositories } from './cloud/cloudEntityRepositories.ts';
 export { connectivityMonitor } from './cloud/connectivityMonitor.ts';
 export type { ShownRecord } from './cloud/offlineEntityAdapter.ts';
-export { onOvertakenChange } from './cloud/outgoingChange.ts';
+export { onOvertakenChange } from './cloud/overtakenChanges.ts';
 export { onRefusedChange } from './cloud/sendChanges.ts';
+export { forgetSent } from './cloud/sentChanges.ts';
 export {
   drainSyncQueue,
   type SyncDrainConfig,

@@ -151,7 +151,7 @@ const step = fields<PlanStep>({
 });
 
 const message: Mends<ChatMessage> = {
-  ...asIs('hasScreenshot', 'childAgent'),
+  ...asIs('hasScreenshot', 'childAgent', 'passwords'),
   ...maybeTexts('screenshotUrl', 'a11ySnapshotText', 'a11ySnapshotKind', 'runId', 'traceId'),
   sessionId: text(),
   stepIndex: maybeNumber,

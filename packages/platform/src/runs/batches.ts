@@ -136,10 +136,11 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
 
 /** Others may use the project from now on. Never fails. */
 async function free(batch: ActiveBatchRun, status: ActiveBatchRun['status']): Promise<void> {
-  end(status);
+  // Nobody takes over what says that it is over, if this window closes in between.
   await storeBatch({ ...batch, status }, isRunHeld).catch((error: unknown) =>
     console.warn('[runs] A batch that is over still holds its project:', error),
   );
+  end(status);
 }
 
 /** Only phones make a difference, and only side by side. */

@@ -11,6 +11,7 @@ import { configOfProject, defaultProjectSessionConfig, findProject } from '../pr
 import { listCredentials } from '../projects/credentials.ts';
 import { configOfPlan, forAgents } from '../projects/planConfig.ts';
 import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
+import { renewProjectAction } from '../projects/projects.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
 import {
   attachProjectFilesToSteps,
@@ -136,6 +137,7 @@ async function configOf({
   projectId,
   config,
 }: Pick<TestPlanRecord, 'projectId' | 'config'>): Promise<SessionConfig> {
+  await appStore.set(renewProjectAction, projectId);
   const [base, project, accounts] = await Promise.all([
     defaultProjectSessionConfig(projectId),
     findProject(projectId),

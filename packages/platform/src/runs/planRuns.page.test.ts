@@ -9,7 +9,7 @@ import {
 } from '../chats/sending/chatDrafts.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
-import { changeTestPlanAction } from '../projects/testPlans.ts';
+import { changeTestPlanAction, loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -96,6 +96,18 @@ test('a plan has one run: the next one ends it, and its late end changes nothing
   expect(runners.some(({ isRunning }) => isRunning)).toBe(false);
   expect(getRunPhase(id)).toBe('idle');
   expect(new Set((await storedRuns(id)).map(({ status }) => status))).toEqual(new Set(['cancelled']));
+});
+
+test('the run of a plan that somebody else deletes ends with it', async () => {
+  const { id, projectId } = await newPlan('Deleted elsewhere');
+  const running = startPlanRun(id);
+  await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('running');
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  expect(getRunPhase(id)).toBe('running');
+  await getPlatform().data.testPlans.delete(id);
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  await running;
+  expect(await storedRuns(id)).toMatchObject([{ status: 'cancelled' }]);
 });
 
 async function newChildRunner({ projectId }: TestPlanRecord) {

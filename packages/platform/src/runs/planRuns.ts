@@ -8,6 +8,8 @@ import type {
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import { trackEvent } from '../bridge/telemetry.ts';
+import { testPlansAtom } from '../projects/testPlans.ts';
+import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { showToast } from '../state/toasts.ts';
@@ -95,6 +97,22 @@ export async function stopPlanRun(testPlanId: string): Promise<void> {
   ]);
 }
 onStopWanted(testPlanId => void stopPlanRun(testPlanId));
+
+// Whoever else deletes a plan takes its page away, from which its run could be stopped.
+appStore.sub(testPlansAtom, () => {
+  for (const testPlanId of latestRuns.keys()) {
+    const { run } = appStore.get(latestRunOf(testPlanId));
+    const listed = run && appStore.get(testPlansAtom)[run.projectId];
+    const isMissing = listed && !listed.some(({ id }) => id === testPlanId);
+    if (isMissing && getRunPhase(testPlanId) === 'running') void stopIfDeleted(testPlanId);
+  }
+});
+
+async function stopIfDeleted(testPlanId: string): Promise<void> {
+  const { testPlans } = getPlatform().data;
+  const isThere = await testPlans.get(testPlanId, { bypassCache: true }).then(Boolean, () => true);
+  if (!isThere) await stopPlanRun(testPlanId);
+}
 
 const domainOf = ({ config }: ChatSession): string => URL.parse(config.initialUrl ?? '')?.hostname ?? '';
 

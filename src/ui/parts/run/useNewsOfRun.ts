@@ -2,14 +2,25 @@ import { appStore, loadLatestRunAction } from '@zorvanta/platform';
 import { useEffect } from 'react';
 
 const PERIOD_MS = 5000;
+/** Nobody tells when others begin. */
+const QUIET_PERIOD_MS = 60_000;
 
-/** Runs of this window show by themselves. While another window or machine runs a plan, its newest run is read again. */
+/**
+ * Runs of this window show by themselves. Others run the same plans, and what has passed may have failed since: the newest run
+ * is read again from time to time, often while another window or machine is at it, and at once when the user is back.
+ */
 export function useNewsOfRun(testPlanId: string, isElsewhere: boolean): void {
   useEffect(() => {
-    if (!isElsewhere) return;
-    const timer = setInterval(() => {
+    const read = () => {
       if (document.visibilityState === 'visible') void appStore.set(loadLatestRunAction, testPlanId);
-    }, PERIOD_MS);
-    return () => clearInterval(timer);
+    };
+    const timer = setInterval(read, isElsewhere ? PERIOD_MS : QUIET_PERIOD_MS);
+    window.addEventListener('focus', read);
+    document.addEventListener('visibilitychange', read);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('focus', read);
+      document.removeEventListener('visibilitychange', read);
+    };
   }, [testPlanId, isElsewhere]);
 }

@@ -2,8 +2,9 @@ import { appStore, loadRunsAction, planRunsOf, projectRunsOf, type RunList } fro
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 
-/** Runs of this machine show by themselves. Those of others are looked for when the user comes back to the window. */
-const REFETCH_AFTER_MS = 5 * 60_000;
+/** Runs of this machine show by themselves. Those of others are looked for when the user comes back to the window, and at times. */
+const FRESH_MS = 30_000;
+const PERIOD_MS = 5 * 60_000;
 
 export interface ShownRuns extends RunList {
   isLoading: boolean;
@@ -33,14 +34,16 @@ function useRunList(list: RunList, owner: 'testPlanId' | 'projectId', id: string
       if (isWanted) setIsLoading(false);
     };
     const refetch = () => {
-      const isDue = Date.now() - loadedAt > REFETCH_AFTER_MS;
+      const isDue = Date.now() - loadedAt > FRESH_MS;
       if (document.visibilityState === 'visible' && isDue) void load();
     };
     void load();
+    const timer = setInterval(refetch, PERIOD_MS);
     window.addEventListener('focus', refetch);
     document.addEventListener('visibilitychange', refetch);
     return () => {
       isWanted = false;
+      clearInterval(timer);
       window.removeEventListener('focus', refetch);
       document.removeEventListener('visibilitychange', refetch);
     };

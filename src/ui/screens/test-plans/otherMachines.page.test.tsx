@@ -88,6 +88,23 @@ test('a run of a teammate shows until it has ended, and nobody here can stop it'
   await expect.element(button('Run')).toBeEnabled();
 });
 
+test('a pass that a teammate’s run has overtaken is none when the user comes back', async () => {
+  setWebClient(new FakeWebService());
+  onTestFinished(() => setWebClient(undefined));
+  const { id } = await openPlan('It fails elsewhere since', STEPS);
+  const { testPlanRuns } = getPlatform().data;
+  const run = { testPlanId: id, projectId, createdAt: Date.now(), updatedAt: Date.now() };
+  await testPlanRuns.upsert(sampleRun({ ...run, id: 'before', status: 'passed' }));
+  await appStore.set(loadLatestRunAction, id);
+  await expect.element(page.getByText('Test passed').first()).toBeVisible();
+  const stepResults = [{ stepIndex: 1, status: 'failed' as const, note: 'There is no lamp.' }];
+  const failed = { ...run, id: 'since', status: 'failed' as const, createdAt: Date.now() + 1, stepResults };
+  await testPlanRuns.upsert(sampleRun(failed));
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(page.getByText('Step 1: There is no lamp.')).toBeVisible();
+  await expect.element(page.getByText('Test passed')).not.toBeInTheDocument();
+});
+
 test('a plan whose runs cannot be read does not count as never run', async () => {
   const list = vi
     .spyOn(getPlatform().data.testPlanRuns, 'list')

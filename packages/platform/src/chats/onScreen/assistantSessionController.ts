@@ -2,6 +2,7 @@ import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { objectUrlRegistry } from '../../media/objectUrls.ts';
 import { messageScreenshotUrlsAtom } from '../../media/screenshots.ts';
+import { renewProjectAction } from '../../projects/projects.ts';
 import { chatRepo } from '../../records/index.ts';
 import { llmAccessAtom } from '../../state/account.ts';
 import { appStore } from '../../state/appStore.ts';
@@ -104,6 +105,13 @@ export class AssistantSessionController implements SendingChat {
       if (this.#loading === loading) this.#loading = undefined;
     });
     return loading;
+  }
+
+  async renew(): Promise<void> {
+    const { session } = this.state;
+    if (!session) return;
+    await appStore.set(renewProjectAction, this.projectId);
+    this.setSession(await resolveChatSession(this.projectId, session.id));
   }
 
   async #begin(closed: AbortSignal): Promise<void> {

@@ -36,6 +36,7 @@ async function openChat(...said: Partial<ChatMessage>[]) {
     projectId: 'p1',
     state: { session, messages },
     ready: async () => {},
+    renew: async () => {},
     getAgent: async () => agent,
     dispatch: () => {},
     setSession: () => {},

@@ -32,6 +32,8 @@ export interface SendingChat {
   readonly state: { session: ChatSession | null; messages: readonly ChatMessage[] };
   /** Resolves when the chat can take messages. */
   ready(): Promise<unknown>;
+  /** Brings what the project says by now into its session. */
+  renew(): Promise<void>;
   /** Nothing where none could be started. */
   getAgent(): Promise<ChatAgent | undefined>;
   /** "truncated": everything from that time on is gone. */
@@ -159,7 +161,7 @@ export class MessageSender {
     this.#underWay.add(message.id);
     try {
       await this.#chat.ready();
-      const files = await copyNamedFiles(session, message);
+      const [files] = await Promise.all([copyNamedFiles(session, message), this.#chat.renew()]);
       if (!(await isItsTurn(message))) return;
       await prepare?.();
       // It has to be heard from its first word on.

@@ -196,14 +196,3 @@ test('files of the project that a message names go with it, and an unknown one k
   });
   expect(appStore.get(toastsAtom).at(-1)?.message).toBe('Unknown file {{gone.pdf}} — check Project Files');
 });
-
-test('a sign-in within an address is kept for the server there, before the agent goes to it', async () => {
-  const setSiteSignIn = vi.fn(async () => void expect(received).toEqual([]));
-  vi.stubGlobal('desktopAPI', { secrets: { setSiteSignIn } });
-  onTestFinished(() => void vi.unstubAllGlobals());
-  const text = 'Test http://preview:s%26cret@staging.test:8080/menu, not https://shop.test/@anna';
-  await deliverMessage(session, write(text));
-  const signIn = { origin: 'http://staging.test:8080', username: 'preview', password: 's&cret' };
-  expect(setSiteSignIn.mock.calls).toEqual([['p1', signIn]]);
-  expect(received).toEqual([text]);
-});

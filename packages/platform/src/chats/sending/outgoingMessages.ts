@@ -2,7 +2,6 @@
 // stores its own copy first of all, so a message without a stored copy was never taken.
 import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
-import { keepSignInOf } from '../../projects/siteSignIn.ts';
 import { chatRepo } from '../../records/index.ts';
 import { llmAccessAtom } from '../../state/account.ts';
 import { appStore } from '../../state/appStore.ts';
@@ -131,7 +130,6 @@ async function handOver(
     }
     const agent = await getAgentOrchestrator()?.getOrCreateAgent(session.id);
     const named = copies ?? (await copyNamedFiles(session, message));
-    await keepSignInOf(session.projectId, message.text);
     if (!agent || !isOutgoing(message)) return;
     givenToAgent.add(message.id);
     const stopWatching = agent.on('message:added', event => {

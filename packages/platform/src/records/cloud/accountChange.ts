@@ -3,6 +3,7 @@ import { getDesktopApi } from '../../bridge/desktopApi.ts';
 import { OUT_OF_REACH } from '../../bridge/readInTime.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { readEntity } from './entityRequests.ts';
+import { tellOvertaken } from './overtakenChanges.ts';
 import type { OutgoingChange, RecordChange, StoredFields } from './recordChange.ts';
 
 export async function accountToSend(
@@ -14,8 +15,8 @@ export async function accountToSend(
   // The answer to an earlier attempt got lost.
   if (newest?.updatedAt === account.updatedAt) return {};
   if (newest && !replaces.includes(newest.updatedAt)) {
-    const reason = 'It has been changed on another machine since.';
-    return { left: { payload: account, replaces: [newest.updatedAt], reason } };
+    await tellOvertaken({ entityPath, base: newest, changed: account });
+    return {};
   }
   return { record: account };
 }

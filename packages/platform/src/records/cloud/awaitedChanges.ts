@@ -14,8 +14,8 @@ import {
   type RecordChange,
   type StoredFields,
 } from './recordChange.ts';
-import { lookAgain } from './sameMoment.ts';
 import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
+import { lookAgain } from './sentChanges.ts';
 import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
 import { deleteRecord, forgetChangesIn, storeRecord } from './writtenRecords.ts';
 
@@ -43,11 +43,16 @@ export async function storeNow(
       // Only the answer may have got lost.
       const isThere = failure.status === undefined && (await hasArrived(apiClient, change));
       if (isThere === undefined) await lookLater(apiClient, change);
+      if (newest && failure.status === undefined && !isThere) {
+        // It may still arrive, long after newer versions.
+        const sent = { updatedAt: [record.updatedAt] };
+        await lookAgain(apiClient, change, { before: newest, record: newest, sent });
+      }
       if (!isThere) throw isThere === undefined ? new Error(IN_DOUBT, { cause: failure }) : failure;
       await keepCopy(change.entityPath, record);
     });
     for (const refused of earlier.filter(isNewRecord)) await removeSyncEntry(refused.id);
-    if (newest) lookAgain(apiClient, change, { before: newest, record });
+    if (newest) await lookAgain(apiClient, change, { before: newest, record });
   });
 }
 

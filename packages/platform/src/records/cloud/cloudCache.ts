@@ -60,16 +60,26 @@ export function deleteCloudCache(): Promise<void> {
 
 /** By record: when this window has asked for what lies here of it, or has put that into the service. */
 const knownSince = new Map<string, number>();
+/** By kind: when this window has last heard that the service has taken something. */
+const sentAt = new Map<string, number>();
 
 /**
  * Whether an answer to a question of that moment takes the place of what lies here. One that comes late tells of a time before:
  * whoever then takes back what they have done since would seem to change nothing.
  */
-export function replacesCopy(entityPath: string, id: string, asked = performance.now()): boolean {
+export function replacesCopy(entityPath: string, id: string, asked?: number): boolean {
   const name = `${entityPath}/${id}`;
-  if (asked < (knownSince.get(name) ?? 0)) return false;
-  knownSince.set(name, asked);
+  if (asked === undefined) sentAt.set(entityPath, performance.now());
+  else if (asked < (knownSince.get(name) ?? 0)) return false;
+  knownSince.set(name, asked ?? performance.now());
   return true;
+}
+
+/** An answer may lack what the service has taken since it was asked, and what no longer waits in the outbox. Then it is asked again. */
+export async function readCurrent<T>(entityPath: string, read: () => Promise<T>): Promise<T> {
+  const asked = performance.now();
+  const answer = await read();
+  return asked < (sentAt.get(entityPath) ?? 0) ? read() : answer;
 }
 
 /** The whole record, as the service has it. Without space for it, the service is asked again. */

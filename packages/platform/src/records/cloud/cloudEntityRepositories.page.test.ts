@@ -5,6 +5,7 @@ import { RecordStore } from '../recordStore.ts';
 import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import { sendChanges } from './sendChanges.ts';
+import { forgetSent } from './sentChanges.ts';
 import { countSyncEntries, deleteSyncQueueDatabase, listSyncEntries } from './syncQueue.ts';
 import { FakeWebService, json, outOfReach } from './webService.fixture.ts';
 
@@ -21,7 +22,7 @@ const names = (labels: LabelRecord[]) => labels.map(({ name }) => name);
 let service: FakeWebService;
 let data: EntityRepositories;
 beforeEach(async () => {
-  await Promise.all([deleteCloudCache(), deleteSyncQueueDatabase()]);
+  await Promise.all([deleteCloudCache(), deleteSyncQueueDatabase(), forgetSent(null)]);
   service = new FakeWebService();
   data = createEntityRepositories(service, () => {});
 });
@@ -177,5 +178,6 @@ test('secrets of test accounts are sent and never kept', async () => {
   await data.credentials.upsert({ ...changed, updatedAt: 3 });
   service.answer = () => json({ entity: { ...account, updatedAt: Date.now() + 60_000 } });
   await sendChanges(service, { entityPath: 'credentials', entityId: 'c1' });
-  await expect.poll(() => listSyncEntries()).toMatchObject([{ status: 'failed', entityId: 'c1' }]);
+  expect(sendProjectCredential).toHaveBeenCalledTimes(1);
+  expect(await listSyncEntries()).toEqual([]);
 });

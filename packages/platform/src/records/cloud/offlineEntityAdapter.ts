@@ -2,7 +2,7 @@ import { type ApiClient, compareNewestFirst } from '../../bridge/webClient.ts';
 import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
 import { wholeRecord } from '../wholeRecords.ts';
 import { deleteNow, storeNow } from './awaitedChanges.ts';
-import { copyOf, type EntityPath, hasSecret } from './cloudCache.ts';
+import { copyOf, type EntityPath, hasSecret, readCurrent } from './cloudCache.ts';
 import type { CloudEntityAdapter } from './cloudEntityAdapter.ts';
 import { holdingChanges } from './entityLocks.ts';
 import { userOf } from './entityRequests.ts';
@@ -58,15 +58,11 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   // ---- Reading
 
   async list(query?: EntityQuery): Promise<T[]> {
-    // Twice, because a change may be taken while the list, which does not have it yet, is on its way.
-    const waitingBefore = await this.#waiting();
-    const listed = await this.#listed(
-      query,
-      async () => new Set([...waitingBefore, ...(await this.#waiting())].map(({ entityId }) => entityId)),
-    );
-    const changes = new Map([...waitingBefore, ...(await this.#waiting())].map(entry => [entry.id, entry]));
-    const byRecord = Map.groupBy(changes.values(), ({ entityId }) => entityId);
-
+    const [listed, waiting] = await readCurrent(this.#entityPath, async () => [
+      await this.#listed(query),
+      await this.#waiting(),
+    ]);
+    const byRecord = Map.groupBy(waiting, ({ entityId }) => entityId);
     const shown = listed.flatMap(record => {
       const own = byRecord.get(record.id);
       if (!own) return record;
@@ -81,9 +77,12 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     return added.reduce(putByAge, shown);
   }
 
-  async #listed(query: EntityQuery | undefined, unsent: () => Promise<ReadonlySet<string>>): Promise<T[]> {
+  async #listed(query?: EntityQuery): Promise<T[]> {
     try {
-      return await this.#inner.list(query, unsent);
+      return await this.#inner.list(
+        query,
+        async () => new Set((await this.#waiting()).map(({ entityId }) => entityId)),
+      );
     } catch (error) {
       const project = { entityPath: 'projects', entityId: query?.projectId ?? '' };
       // Whatever belongs to a new project waits beside it.
@@ -92,12 +91,13 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     }
   }
 
-  async get(id: string, options?: { bypassCache?: boolean }): Promise<T | null> {
-    const waiting = async () => (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
-    const own = await waiting();
-    const isKnownHere = own.some(change => !change.payload || isNewRecord(change));
-    const record = isKnownHere ? null : await this.#inner.get(id, options);
-    return this.#withChanges(record, own);
+  get(id: string, options?: { bypassCache?: boolean }): Promise<T | null> {
+    return readCurrent(this.#entityPath, async () => {
+      const own = (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
+      const isKnownHere = own.some(change => !change.payload || isNewRecord(change));
+      const record = isKnownHere ? null : await this.#inner.get(id, options);
+      return this.#withChanges(record, own);
+    });
   }
 
   /** Null when they end with its deletion. */

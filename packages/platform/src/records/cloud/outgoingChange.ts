@@ -3,6 +3,7 @@ import { wholeRecord } from '../wholeRecords.ts';
 import { accountToSend } from './accountChange.ts';
 import { readEntity } from './entityRequests.ts';
 import { changedFields, fieldsWith, isSame, mergeChange } from './mergeChange.ts';
+import { tellOvertaken } from './overtakenChanges.ts';
 import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
 import {
   firstAttempt,
@@ -12,39 +13,25 @@ import {
   type RecordChange,
   type StoredFields,
 } from './recordChange.ts';
-
-/** Steps of the user's that have no place any more in the plan as others have changed it, or a plan that they deleted. */
-export interface OvertakenChange {
-  entityPath: string;
-  /** The record as it was when the user began. */
-  base: StoredFields;
-  /** What they have made of it. Null when they have deleted it. */
-  changed: StoredFields | null;
-  /** The record from now on, when they have changed it. */
-  merged?: StoredFields;
-}
-
-const listeners = new Set<(change: OvertakenChange) => void | Promise<void>>();
-
-/** The change is forgotten when all listeners are done. Returns a function that removes the listener. */
-export function onOvertakenChange(listener: (change: OvertakenChange) => void | Promise<void>): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-async function tellOvertaken(change: OvertakenChange): Promise<void> {
-  for (const listener of listeners) await listener(change);
-}
+import { SAME_MOMENT_MS } from './sentChanges.ts';
 
 /** The record that the web service is to store for a change by now. */
 export async function recordToSend(apiClient: ApiClient, change: RecordChange): Promise<OutgoingChange> {
-  const { entityPath, entityId, payload } = change;
+  const { entityPath, payload } = change;
   if (!payload) return {};
   if (isLog(change) && !change.base) return { record: payload };
   if (entityPath === 'credentials') return accountToSend(apiClient, change, payload);
-  const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
+  const newest = await readJustNow(apiClient, change);
   if (newest === undefined) return { record: payload };
   return newest ? ontoNewest(change, payload, newest) : withoutNewest(change, payload);
+}
+
+/** Whoever has written while an answer was long on its way no longer looks whether that is still there. */
+async function readJustNow(apiClient: ApiClient, { entityPath, entityId }: RecordChange) {
+  const read = () => readEntity<StoredFields>(apiClient, entityPath, entityId);
+  const asked = Date.now();
+  const newest = await read();
+  return Date.now() - asked < SAME_MOMENT_MS ? newest : read();
 }
 
 /** The record was deleted, if it was ever there. */

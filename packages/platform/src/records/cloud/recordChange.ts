@@ -57,5 +57,5 @@ export interface OutgoingChange {
   /** The service has the record as it is to be: an earlier attempt has arrived, or others have decided. */
   isStored?: boolean;
   /** What the user alone can decide, with the reason. */
-  left?: Pick<RecordChange, 'payload' | 'base' | 'replaces'> & { reason: string };
+  left?: Pick<RecordChange, 'payload' | 'base'> & { reason: string };
 }

@@ -5,7 +5,6 @@ import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { keepCopy } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, readEntity, userOf } from './entityRequests.ts';
-import { isSame } from './mergeChange.ts';
 import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
 import {
   type Entity,
@@ -15,7 +14,7 @@ import {
   type OutgoingChange,
   type StoredFields,
 } from './recordChange.ts';
-import { ALL_HAVE_LOOKED_MS, lookAgain } from './sameMoment.ts';
+import { ALL_HAVE_LOOKED_MS, lookAgain } from './sentChanges.ts';
 import {
   listChangesOf,
   refuseSyncEntry,
@@ -116,10 +115,10 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
   if (!record) return left;
   // The next change is made from what lies on this machine.
   await (isStored ? keepCopy(entry.entityPath, record) : storeRecord(apiClient, entry, record));
-  // A new record may still be on its way as an earlier attempt has told it.
-  const first = isNewRecord(entry) ? firstAttempt(entry) : undefined;
-  const before = newest ?? (first && !isSame(first, record) ? first : undefined);
-  if (before || isEndOfWork(entry)) lookAgain(apiClient, entry, { before, record });
+  // A record that the service did not have may still be on its way as an earlier attempt has told it.
+  const before = newest ?? entry.base ?? firstAttempt(entry);
+  const { sent } = entry;
+  if (before || isEndOfWork(entry)) await lookAgain(apiClient, entry, { before, record, sent });
   return left;
 }
 

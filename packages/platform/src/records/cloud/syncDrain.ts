@@ -1,8 +1,8 @@
 import type { ApiClient } from '../../bridge/webClient.ts';
 import { connectivityMonitor } from './connectivityMonitor.ts';
 import { userOf } from './entityRequests.ts';
-import { startLooking } from './sameMoment.ts';
 import { sendChanges, tellRefused } from './sendChanges.ts';
+import { startLooking } from './sentChanges.ts';
 import { listChangesOf, listSyncEntries, type SyncOutboxEntry } from './syncQueue.ts';
 
 const FIRST_BACKOFF_MS = 1000;

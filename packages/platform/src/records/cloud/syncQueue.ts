@@ -156,7 +156,7 @@ function joined(other: SyncOutboxEntry, entry: SyncOutboxEntry): SyncOutboxEntry
   const status = [other, entry].some(each => each.status === 'pending') ? 'pending' : entry.status;
   return {
     ...earlier,
-    ...join(earlier, later),
+    ...joinChanges(earlier, later),
     ...(replaces.length > 0 && { replaces }),
     lastError,
     retryCount,
@@ -172,7 +172,7 @@ function belongTogether(one: SyncOutboxEntry, other: SyncOutboxEntry): boolean {
 }
 
 /** Two changes as one. */
-function join(
+export function joinChanges(
   earlier: RecordChange,
   later: RecordChange,
 ): Pick<RecordChange, 'operation' | 'payload' | 'base'> {

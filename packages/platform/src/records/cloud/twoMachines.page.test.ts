@@ -9,9 +9,9 @@ import { readRecords } from '../recordStore.ts';
 import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import type { ShownRecord } from './offlineEntityAdapter.ts';
-import { type OvertakenChange, onOvertakenChange } from './outgoingChange.ts';
+import { type OvertakenChange, onOvertakenChange } from './overtakenChanges.ts';
 import { namedChanges } from './peoplesFields.ts';
-import { forgetFresh } from './sameMoment.ts';
+import { forgetSent } from './sentChanges.ts';
 import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
 import {
   countSyncEntries,
@@ -64,7 +64,7 @@ afterEach(async () => {
   stopDrain();
   await nothingIsSent();
   // What was sent last would be looked at during the next test.
-  forgetFresh({ entityPath: 'projects', entityId: 'p1' });
+  await forgetSent('u-ben');
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   stand.demandRightUse();
@@ -181,6 +181,26 @@ test('steps that both have rewritten stay as the service has them, and the user 
   expect(overtaken).toMatchObject([
     { base: { steps: [first, second] }, changed: { steps: [first, step('Put two lamps into the cart')] } },
   ]);
+});
+
+test('a list that is on its way while the service takes a change shows what became of it', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  annaPuts('test-plans', { ...PLAN, steps: [step('Search a lamp')] });
+  const [looked, listed] = [Promise.withResolvers<undefined>(), Promise.withResolvers<undefined>()];
+  stand.disturb = ({ path }) => {
+    if (path.endsWith('/plan')) return looked.promise;
+    const items = stand.records.all('test-plans');
+    return listed.promise.then(() => json({ items }));
+  };
+  const own = { steps: [step('Open the market')], labels: ['mine'] };
+  await data.testPlans.change('plan', plan => ({ ...plan, ...own }));
+  const reading = data.testPlans.list({ projectId: 'p1' });
+  await expect.poll(() => stand.requests.at(-1)).toMatch(/test-plans$/);
+  looked.resolve(undefined);
+  await settled();
+  stand.disturb = () => undefined;
+  listed.resolve(undefined);
+  expect(await reading).toMatchObject([{ steps: [step('Search a lamp')], labels: ['mine'] }]);
 });
 
 test('what a run has learned meanwhile is no change of the steps', async () => {
@@ -388,18 +408,58 @@ test('what another machine takes back does not go lost with the next change', as
   expect(storedPlan()).toMatchObject({ labels: ['l1'], authMode: 'under_test' });
 });
 
-test('what was taken back before the service went away is told, also when its author goes on', async () => {
+test('a new step stands there once, though others have gone on from it and reworded the one before', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
   await data.testPlans.list({ projectId: 'p1' });
-  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['mine'] }));
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [...plan.steps, step('Pay')] }));
   await settled();
-  annaPuts('test-plans', PLAN);
-  goAway();
+  const steps = [PLAN.steps[0]!, step('Put two lamps into the cart'), step('Pay')];
+  annaPuts('test-plans', { ...storedPlan()!, steps });
   await pause(4500);
-  await comeBack();
-  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
-  await expect.poll(refused, { timeout: 6000 }).toEqual([expect.stringMatching(/^plan: labels,mine, /)]);
-  expect(storedPlan()).toMatchObject({ title: 'Mine' });
+  await settled();
+  expect(storedPlan()?.steps).toEqual(steps);
 });
+
+test('what others write while an answer is long on its way stays', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  const entity = storedPlan();
+  const late = Promise.withResolvers<Response>();
+  stand.disturb = ({ path }) => (path.endsWith('/plan') ? late.promise : undefined);
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+  await expect.poll(() => stand.requests.at(-1)).toMatch(/plan$/);
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
+  stand.disturb = () => undefined;
+  await pause(2100);
+  late.resolve(json({ entity }));
+  await settled();
+  expect(storedPlan()).toMatchObject({ title: 'Mine', labels: ['hers'] });
+});
+
+test.each([
+  { what: 'in the same moment returns', later: 0, labels: ['mine'] },
+  { what: 'minutes later stays away, and nobody is told', later: 300_000, labels: undefined },
+])(
+  'what another machine takes back $what, though this one was closed right after it',
+  async ({ later, labels }) => {
+    const { setTimeout: wait } = window;
+    vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+    await data.testPlans.list({ projectId: 'p1' });
+    await data.testPlans.change('plan', plan => ({ ...plan, labels: ['mine'] }));
+    await settled();
+    goAway();
+    const sentAt = Date.now();
+    annaPuts('test-plans', { ...PLAN, steps: [], updatedAt: sentAt + later });
+    await pause(4500);
+    vi.spyOn(Date, 'now').mockReturnValue(sentAt + 600_000);
+    await comeBack();
+    await pause(30_000);
+    await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine' }));
+    await pause(9000);
+    expect(storedPlan()).toEqual({ ...PLAN, steps: [], title: 'Mine', labels, updatedAt: expect.anything() });
+    expect(await refused()).toEqual([]);
+  },
+);
 
 test('what others have changed on purpose stays as they have left it', async () => {
   annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
@@ -551,6 +611,18 @@ test('a change whose answer got lost returns as well when another machine takes 
   await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
 });
 
+test('a change that was still there at the first look returns when what another machine had sent before arrives late', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  await data.testPlans.list({ projectId: 'p1' });
+  const updatedAt = Date.now();
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', updatedAt }));
+  await settled();
+  await pause(4500);
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'], updatedAt: updatedAt + 1 });
+  await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
+});
+
 test('a decision that another machine takes back does not return when the user takes it back, too', async () => {
   const { setTimeout: wait } = window;
   vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
@@ -600,6 +672,24 @@ test.each([
   await comeBack();
   const stored = () => stand.records.all<TestPlanRecord>('test-plans').filter(({ id }) => id === plan.id);
   await expect.poll(stored).toEqual(isDeleted ? [] : [changed]);
+});
+
+test('a plan that comes back with what the user has written keeps it when an earlier version arrives last', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  await data.testPlans.list({ projectId: 'p1' });
+  await annaDeletes('test-plans/plan');
+  stand.disturb = ({ method }) => (method === 'PUT' ? Promise.reject(new TypeError('Cut off')) : undefined);
+  const write = (text: string, updatedAt: number) =>
+    data.testPlans.change('plan', plan => ({ ...plan, steps: [step(text)], updatedAt }));
+  await write('Open the shop in Berlin', 5);
+  await expect.poll(async () => (await listSyncEntries())[0]?.retryCount).toBe(1);
+  await write('Open the shop in Bonn', 6);
+  const earlier = { ...PLAN, steps: [step('Open the shop in Berlin')], updatedAt: 5 };
+  comesLate('test-plans', earlier);
+  await comeBack();
+  await expect.poll(() => textsOf(storedPlan())).toEqual(['Open the shop in Berlin']);
+  await expect.poll(() => textsOf(storedPlan())).toEqual(['Open the shop in Bonn']);
 });
 
 test('what the service stores long after newer versions takes nothing back', async () => {

@@ -4,7 +4,7 @@ import { sendByHost } from './accountChange.ts';
 import { dropCopy, keepCopy } from './cloudCache.ts';
 import { refusalOf, sendEntityRequest, userOf } from './entityRequests.ts';
 import type { Entity, StoredFields } from './recordChange.ts';
-import { forgetFresh, watchForLate } from './sameMoment.ts';
+import { forgetSent } from './sentChanges.ts';
 import { listSyncEntries, removeSyncEntry } from './syncQueue.ts';
 
 /** Fails when the service does not take it. */
@@ -13,17 +13,10 @@ export async function storeRecord(apiClient: ApiClient, entity: Entity, record: 
   const path = `/${encodeURIComponent(entityId)}`;
   const response =
     (entityPath === 'credentials' && (await sendByHost(record))) ||
-    (await sendEntityRequest(apiClient, entityPath, 'PUT', path, record).catch(failure => {
-      if (isOutOfTime(failure)) void watchForLate(apiClient, entity, record);
-      throw failure;
-    }));
+    (await sendEntityRequest(apiClient, entityPath, 'PUT', path, record));
   if (!response.ok) throw await refusalOf(response, `HTTP ${response.status}`);
   await keepCopy(entityPath, record);
 }
-
-/** The service has taken the request, and may still be at it. */
-const isOutOfTime = (failure: unknown): boolean =>
-  failure instanceof Error && (failure.name === 'TimeoutError' || isOutOfTime(failure.cause));
 
 /** With what still waits of its project, when it is one. */
 export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promise<void> {
@@ -35,7 +28,7 @@ export async function deleteRecord(apiClient: ApiClient, entity: Entity): Promis
     `/${encodeURIComponent(entityId)}`,
   );
   if (!response.ok && response.status !== 404) throw await refusalOf(response, `HTTP ${response.status}`);
-  forgetFresh(entity);
+  await forgetSent(userOf(apiClient), entity);
   await dropCopy(entityPath, entityId);
   if (entityPath === 'projects') await forgetChangesIn(entityId, userOf(apiClient));
 }
