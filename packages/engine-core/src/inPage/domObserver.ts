@@ -2,7 +2,13 @@
 
 type ChangeListener = (records: MutationRecord[]) => void;
 
-const WATCHED = { subtree: true, childList: true, attributes: true, characterData: true };
+const WATCHED = {
+  subtree: true,
+  childList: true,
+  attributes: true,
+  attributeOldValue: true,
+  characterData: true,
+};
 /** Attributes that the service itself sets on elements of the page. */
 const OWN_ATTRIBUTES = 'data-zorvanta-';
 

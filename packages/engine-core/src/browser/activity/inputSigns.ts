@@ -23,6 +23,8 @@ export class InputSigns {
   private readonly awaited = new Set<object>();
   /** Those whose answer has begun. */
   private readonly arriving = new Set<object>();
+  /** Parts of the application itself. Without them a page may look complete, but none of its controls works. */
+  private readonly code = new Set<object>();
   /** When the last answer came that somebody waited for, from the clock of `performance.now`. */
   answeredAt = Number.NEGATIVE_INFINITY;
   private wake: (sign: undefined) => void = () => {};
@@ -48,12 +50,17 @@ export class InputSigns {
     return this.awaited.size > 0;
   }
 
+  get awaitsCode(): boolean {
+    return this.code.size > 0;
+  }
+
   sent(request: Request, details: SentRequest): void {
     if (details.isRoutine) return;
     const isJourney = isForDocument(request);
     if (isJourney) this.journeys.set(request, details);
     else this.unanswered.add(request);
     if (!isJourney && details.isAwaited) this.awaited.add(request);
+    if (details.type === 'script' && details.isAwaited) this.code.add(request);
     this.hasTravelled ||= isJourney;
     if (!this.hasReacted && TELLING.includes(details.type)) this.react();
     else if (isJourney) this.signal();
@@ -91,7 +98,9 @@ export class InputSigns {
     const wasAwaited = this.awaited.delete(question) || this.arriving.delete(question);
     if (wasAwaited) this.answeredAt = performance.now();
     const wasUnanswered = this.unanswered.delete(question);
-    if ((wasAwaited && !this.awaitsAnswer) || (wasUnanswered && !this.hasUnanswered)) this.signal();
+    const wasLastCode = this.code.delete(question) && !this.awaitsCode;
+    if ((wasAwaited && !this.awaitsAnswer) || (wasUnanswered && !this.hasUnanswered) || wasLastCode)
+      this.signal();
   }
 
   tabOpened(page: Page): void {

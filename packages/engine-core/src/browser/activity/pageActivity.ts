@@ -112,6 +112,11 @@ export class PageActivity {
     return this.requests.unanswered().some(({ isAwaited }) => isAwaited);
   }
 
+  /** A page may look complete long before it works. */
+  get lacksCode(): boolean {
+    return this.requests.unanswered().some(({ type, isAwaited }) => type === 'script' && isAwaited);
+  }
+
   /** Nobody waits for them any more, whatever the browser says. */
   forgetScripts(urls: readonly string[]): void {
     for (const url of urls) this.requests.forgetAddress(url);

@@ -74,10 +74,10 @@ export class RequestLog {
     const { rhythm, isLasting } = kind;
     const isRoutine = BACKGROUND.includes(type) || rhythm.isRoutine(sentAt, lastInput);
     const followsInput = sentAt - lastInput < FOLLOWS_MS;
-    // A save that was slow once is as important the next time.
+    // A save that was slow once is as important the next time, and no server keeps a script back until there is news.
     const isAwaited =
       !isRoutine &&
-      (!isLasting || (isWrite && followsInput)) &&
+      (!isLasting || type === 'script' || (isWrite && followsInput)) &&
       CONTENT.includes(type) &&
       isToOwnServer(request) &&
       !isInAdvance(request);

@@ -18,13 +18,23 @@ const DELAYING_PAGE = `<!doctype html><nav><button onmouseenter="react(this, () 
 /** How pages get from a first reaction to what they show in the end. */
 const WAYS: Record<string, string> = {
   'by a timer': 'setTimeout(done, 300)',
+  'after a second in an empty place': `say(''); setTimeout(done, 900)`,
   'in several steps': `setTimeout(() => { say('Half'); setTimeout(() => fetch('/api?ms=100').then(() => setTimeout(done, 150)), 200) }, 200)`,
   'by looking again and again': `{ const start = performance.now();
     const timer = setInterval(() => { if (performance.now() > start + 500) { clearInterval(timer); done() } }, 50) }`,
   'from frame to frame': `{ const start = performance.now();
     const step = () => requestAnimationFrame(() => { if (performance.now() > start + 600) done(); else step() });
     step() }`,
-  'while it asks people to wait': `say('Loading orders…'); setTimeout(done, 1100)`,
+  'by drawing in slices, after a pause in the typing': `setTimeout(() => {
+    const { port1, port2 } = new MessageChannel();
+    const end = performance.now() + 300;
+    port1.onmessage = () => {
+      for (const start = performance.now(); performance.now() < start + 5; );
+      if (performance.now() < end) port2.postMessage(0); else done();
+    };
+    port2.postMessage(0);
+  }, 490)`,
+  'while it asks people to wait': `say('Loading orders…'); setTimeout(() => say('Mira is typing…'), 700); setTimeout(done, 1500)`,
 };
 const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react()">Go</button>
   <label>Search <input oninput="react()"></label>

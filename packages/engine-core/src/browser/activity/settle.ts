@@ -1,4 +1,4 @@
-import type { Download } from 'playwright-core';
+import type { Download, Page } from 'playwright-core';
 import { CLICK_EFFECT_SETTLE_MS } from '../../errors/clickEffect.ts';
 import type { Rest } from '../../inPage/changes/rest.ts';
 import { inOneLine } from '../guards/quote.ts';
@@ -47,7 +47,9 @@ const FAILURE_TOLD_MS = 700;
 export async function watchForEffect(session: BrowserSession): Promise<EffectWatch> {
   noteLateDownload(session);
   const signs = session.activity.watchInput();
-  const frames = session.page.frames();
+  // A window in which people allow something closes, and the page behind it goes on.
+  const opener = (await session.page.opener()) ?? undefined;
+  const frames = [...session.page.frames(), ...(opener?.frames() ?? [])];
   const [main] = await Promise.allSettled(
     frames.map(frame => withLimit('expect an input', ARMING_LIMIT_MS, askPage(frame, 'expectInput'))),
   );
@@ -55,7 +57,7 @@ export async function watchForEffect(session: BrowserSession): Promise<EffectWat
   if (main?.status === 'rejected') signs.react();
   return {
     newTab: () => waitFor(signs, () => (signs.newTab ?? signs.download) !== undefined, NEW_TAB_LIMIT_MS),
-    settle: options => settle(session, signs, options),
+    settle: options => settle(session, signs, options, opener),
   };
 }
 
@@ -86,6 +88,7 @@ async function settle(
   session: BrowserSession,
   signs: InputSigns,
   { expectsEffect }: { expectsEffect: boolean },
+  opener: Page | undefined,
 ): Promise<Effect> {
   const start = performance.now();
   const lastMoment = start + NAVIGATION_LIMIT_MS;
@@ -105,10 +108,11 @@ async function settle(
       await waitFor(signs, () => signs.download !== undefined || signs.isTravelling, DECISION_LIMIT_MS);
       signs.expectsDownload = false;
     }
-    const page = signs.newTab ?? session.page;
+    const own = signs.newTab ?? session.page;
+    const page = own.isClosed() && opener ? opener : own;
     // Half-way a page shows nothing but its patience, and the agent would have to look again.
     const lastAnswer = signs.awaitsAnswer
-      ? start + ANSWER_LIMIT_MS
+      ? start + (signs.awaitsCode ? WORK_LIMIT_MS : ANSWER_LIMIT_MS)
       : signs.answeredAt + CLICK_EFFECT_SETTLE_MS;
     const time = Math.max(end, lastAnswer) - performance.now();
     const left: number = owesAnswer && performance.now() < start + WORK_LIMIT_MS ? Math.max(time, 1) : time;

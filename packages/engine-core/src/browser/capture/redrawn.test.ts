@@ -34,6 +34,24 @@ test.each<[string, OutlineNode[], OutlineNode[], string]>([
     'e1 e50 e51 e52 e20 e21 e22',
   ],
   [
+    'rows that count their seconds, in another order',
+    list(row(10, 'Ann, 5 s'), row(20, 'Bo, 9 s')),
+    list(row(50, 'Bo, 10 s'), row(60, 'Ann, 6 s')),
+    'e1 e20 e51 e22 e10 e61 e12',
+  ],
+  [
+    'a whole table that counts its seconds',
+    [{ role: 'table', ref: 'e2', children: list(row(10, 'Ann, 5 s'), row(20, 'Bo, 9 s')) }],
+    [{ role: 'table', ref: 'e40', children: list(row(50, 'Ann, 6 s'), row(60, 'Bo, 10 s')) }],
+    'e2 e1 e10 e51 e12 e20 e61 e22',
+  ],
+  [
+    'a row whose number alone is another one',
+    list(row(10, 'Order 5, Ann'), row(20, 'Order 6, Bo')),
+    list(row(50, 'Order 7, Ann'), row(60, 'Order 6, Bo')),
+    'e1 e50 e51 e52 e20 e21 e22',
+  ],
+  [
     'files in another order, with the same date below their names',
     list(file('e10', 'Contracts'), file('e20', 'Pictures')),
     list(file('e50', 'Pictures'), file('e60', 'Contracts')),

@@ -90,12 +90,15 @@ export function keepReferences(
       compare(old, node);
     }
     const [oldRoles, newRoles] = [left.olds, left.news].map(nodes => Map.groupBy(nodes, ({ role }) => role));
-    for (const [role, [node, ...others]] of newRoles!) {
+    for (const [role, nodes] of newRoles!) {
+      const counting = stillCounting(oldRoles!.get(role) ?? [], nodes);
+      for (const [old, node] of counting) compare(old, node);
+      const [node, ...others] = nodes;
       const [old, ...more] = oldRoles!.get(role) ?? [];
       if (!old || !node || others.length + more.length > 0) continue;
       const isSame = behind.has(node)
         ? saysNothingElse(old, node)
-        : isMostly(old, node) || isReworded(old, node);
+        : isMostly(old, node) || isReworded(old, node) || holdsCounting(old, node);
       if (!isSame) {
         if (old.ref && node.ref) replaced.set(old.ref, node.ref);
         continue;
@@ -206,6 +209,49 @@ function isReworded(old: OutlineElement, node: OutlineElement): boolean {
   const [before, now] = [old.name, node.name].map(contentWords) as [string[], string[]];
   const isSaidOtherwise = before.length === now.length && before.every(word => holdsWord(now, word));
   return before.length > 0 && isSaidOtherwise && numbersIn(old.name) === numbersIn(node.name);
+}
+
+const withoutDigits = (text = ''): string => text.replace(/\d+/g, '0');
+
+/**
+ * The rows of a list that is drawn anew whenever its numbers go on, such as the minutes of orders. Each is told by its words,
+ * and a number either changes in all rows or in none: the one of an order is another order's as soon as it alone changes.
+ */
+function stillCounting(
+  olds: readonly OutlineElement[],
+  news: readonly OutlineElement[],
+): [OutlineElement, OutlineElement][] {
+  if (olds.length < 2 || olds.length !== news.length) return [];
+  const wordsOf = (node: OutlineElement) => withoutDigits(textsIn(node).join('\n'));
+  const known = new Map(olds.map(old => [wordsOf(old), old]));
+  const pairs = news.flatMap((node): [OutlineElement, OutlineElement][] => {
+    const old = known.get(wordsOf(node));
+    return old ? [[old, node]] : [];
+  });
+  if (known.size !== olds.length || new Set(pairs.map(([old]) => old)).size !== olds.length) return [];
+  const changes = pairs.map(([old, node]) => {
+    const before = textsIn(old);
+    return textsIn(node)
+      .map((text, index) => Number(text !== before[index]))
+      .join('');
+  });
+  return new Set(changes).size === 1 ? pairs : [];
+}
+
+/** Whether such rows are all that is other in a list. */
+function holdsCounting(old: OutlineElement, node: OutlineElement): boolean {
+  const [before, now] = [old, node].map(each => elementsOf(each.children)) as [
+    OutlineElement[],
+    OutlineElement[],
+  ];
+  const sayOther = (some: OutlineElement[], others: OutlineElement[]) => {
+    const said = new Set(others.map(each => textsIn(each).join('\n')));
+    return some.filter(each => !said.has(textsIn(each).join('\n')));
+  };
+  const [gone, come] = [sayOther(before, now), sayOther(now, before)];
+  const [part, other] = [gone[0], come[0]];
+  if (gone.length !== 1 || come.length !== 1 || !part || !other) return stillCounting(gone, come).length > 0;
+  return part.role === other.role && holdsCounting(part, other);
 }
 
 /** A list is the same one when a filter leaves less of it, or brings back the rest. */

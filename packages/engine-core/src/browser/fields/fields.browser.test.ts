@@ -116,6 +116,26 @@ const TYPED: Typing[] = [
   },
   { what: 'a date', html: '<input type="date" aria-label="Field">', text: '2026-02-15' },
   {
+    what: 'a part of a date, without selecting the whole of it',
+    html: `<p onkeydown="if (!/\\d/.test(event.key)) return; event.preventDefault();
+      const part = getSelection().isCollapsed ? event.target : this.firstChild; part.textContent = (part.textContent + event.key).slice(-2)"><span
+      contenteditable role="spinbutton" aria-label="Month">03</span>/<span contenteditable role="spinbutton" aria-label="Field">DD</span></p>`,
+    text: '15',
+    read: 'document.querySelector("p").textContent.replace("03/", "")',
+  },
+  {
+    what: 'a search in which browsers shall suggest nothing, as no password',
+    html: '<input autocomplete="new-password" aria-label="Field">',
+    text: 'Bergen',
+    metadata: { inputType: 'text' },
+  },
+  {
+    what: 'a password that people can read by now',
+    html: `<input type="password" autocomplete="new-password" aria-label="Field"><script>document.querySelector('input').type = 'text'</script>`,
+    text: 'tulip',
+    metadata: { inputType: 'password' },
+  },
+  {
     what: 'line breaks without sending',
     html: `<textarea aria-label="Field" onkeydown="if (event.key === 'Enter' && !event.shiftKey) this.form.requestSubmit()">old</textarea>`,
     text: 'one\ntwo',

@@ -58,7 +58,10 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
     await askElement(element, 'focusField');
     field = await takingField(page, isCanvas);
   }
-  if (!field && !isCanvas) return { refused: `Nothing here takes text: no field got the focus.${obstacle}` };
+  if (!field && !isCanvas)
+    return {
+      refused: `Nothing here takes text: no field got the focus.${obstacle} If a click only selects this, a double click may open it for typing.`,
+    };
   if (field && isOther())
     return {
       refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,

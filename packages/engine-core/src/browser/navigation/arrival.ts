@@ -10,6 +10,8 @@ export type Arrival =
   | { kind: 'download'; filename: string; url: string }
   /** No new page in time, so the one before is still there. */
   | { kind: 'too late'; error: Error }
+  /** The page before it asked whether to leave it, and the agent has cancelled that. */
+  | { kind: 'kept' }
   /** The page before it moved on by itself and won. */
   | { kind: 'interrupted' }
   /** The server answered with something that is no page. */
@@ -22,6 +24,8 @@ export interface Journey {
   url: string;
   /** Sends the page on its way; called again when something got in between. */
   go: (options: { waitUntil: 'commit'; timeout: number }) => Promise<Response | null>;
+  /** Settles when the page before stays on the agent's wish. The driver would wait on. */
+  kept?: Promise<void>;
   /** Called before every further attempt. */
   clearWay?: () => Promise<void>;
 }
@@ -61,13 +65,15 @@ async function tryToArrive(page: Page, journey: Journey, left: () => number): Pr
 
 async function send(
   page: Page,
-  { go }: Journey,
+  { go, kept }: Journey,
   witness: NavigationWitness,
   timeout: number,
 ): Promise<Arrival> {
   try {
     const lost = witness.rival.then(() => whenLost(witness));
-    const response = await Promise.race([go({ waitUntil: 'commit', timeout }), lost]);
+    const stays = kept?.then(() => 'kept' as const) ?? lost;
+    const response = await Promise.race([stays, go({ waitUntil: 'commit', timeout }), lost]);
+    if (response === 'kept') return { kind: 'kept' };
     if (response === 'lost') return { kind: 'interrupted' };
     return { kind: 'page', isReady: false, response };
   } catch (error) {

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { comeToRest } from '../activity/atRest.ts';
 import type { InputSigns } from '../activity/inputSigns.ts';
-import type { PageActivity } from '../activity/pageActivity.ts';
 import { withLimit } from '../limits.ts';
+import type { BrowserSession } from '../sessions/session.ts';
 import { type Arrival, arrive, type Journey } from './arrival.ts';
 
 /**
@@ -11,7 +11,7 @@ import { type Arrival, arrive, type Journey } from './arrival.ts';
  */
 const FILLING_LIMIT_MS = 1_500;
 
-/** For pages that show nothing yet, or ask people to wait. */
+/** For pages that show nothing yet, ask people to wait, or lack the scripts by which their controls work. */
 const WORK_LIMIT_MS = 6_000;
 /** What the rest of an answer gets to arrive in. */
 const REST_MS = 500;
@@ -21,13 +21,13 @@ const endless = new WeakMap<Page, Set<string>>();
 
 /** Sends a page somewhere, and lets it bring what belongs there. */
 export async function arriveFilled(
-  { activity }: { activity: PageActivity },
+  { activity, tabs }: Pick<BrowserSession, 'activity' | 'tabs'>,
   page: Page,
   journey: Journey,
   limitMs: number,
 ): Promise<Arrival> {
   const signs = activity.watchInput();
-  const arrival = await arrive(page, journey, limitMs);
+  const arrival = await arrive(page, { ...journey, kept: tabs.whenKept() }, limitMs);
   if (arrival.kind === 'page' && arrival.isReady) await waitUntilFilled(page, signs);
   return arrival;
 }
@@ -42,9 +42,14 @@ export async function waitUntilFilled(page: Page, signs: InputSigns): Promise<vo
     const rest = await comeToRest(page, 0, Math.max(end - performance.now(), 1));
     const known = endless.get(page) ?? new Set();
     const place = page.url().replace(/[?#].*$/s, '');
-    if (rest?.isWorking && !known.has(place)) {
-      end = performance.now() + REST_MS;
-      if (performance.now() < start + WORK_LIMIT_MS) continue;
+    const { awaitsCode } = signs;
+    if ((rest?.isWorking || awaitsCode) && !known.has(place)) {
+      const workLeft = start + WORK_LIMIT_MS - performance.now();
+      if (workLeft > 0) {
+        if (awaitsCode) await withLimit('code of the page', workLeft, signs.next).catch(() => {}); // It has had its time.
+        end = performance.now() + (awaitsCode ? FILLING_LIMIT_MS : REST_MS);
+        continue;
+      }
       endless.set(page, known.add(place));
     }
     if (!signs.hasUnanswered || left() <= 0) return;

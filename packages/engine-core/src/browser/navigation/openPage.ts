@@ -59,6 +59,8 @@ export function describeArrival(
         pageSettled: false,
         error: `${place} did not open within ${host.patience.page / 1000} seconds, so ${rest}. Try once more: it may only have been slow.`,
       };
+    case 'kept':
+      return {};
     case 'interrupted':
       return { error: `${place} did not open, because the page moved on by itself at the same moment.` };
     case 'no page':

@@ -44,6 +44,8 @@ test('an agent can cancel a dialog, answer a prompt, and stay on a page', async 
   const stayed = await act('navigate', { url: '/obstacles/toast', dialogAnswer: 'cancel' });
   expect(stayed.metadata?.note).toMatch(/leave it.*cancelled/);
   expect(stayed.url).toMatch(/dialogs$/);
+  const kept = await act('key_combination', { keys: ['F5'], dialogAnswer: 'cancel' });
+  expect(kept.metadata).toEqual({ note: stayed.metadata?.note, events: {} });
 });
 
 test('a dialog cannot speak for the service', async () => {

@@ -33,6 +33,7 @@ export class PageDialogs {
   private told = 0;
   private rowBegan = 0;
   private lastShown = 0;
+  private tellKept = () => {};
 
   constructor(session: WindowHost) {
     this.session = session;
@@ -44,6 +45,12 @@ export class PageDialogs {
     this.told = 0;
   }
 
+  whenKept(): Promise<void> {
+    return new Promise(resolve => {
+      this.tellKept = resolve;
+    });
+  }
+
   private async answer(dialog: Dialog): Promise<void> {
     this.count += 1;
     const answer = this.answerTo(dialog);
@@ -53,6 +60,7 @@ export class PageDialogs {
     // Its page may have closed meanwhile.
     const answering = answer === undefined ? dialog.dismiss() : dialog.accept(answer);
     await answering.catch(() => undefined);
+    if (dialog.type() === 'beforeunload' && answer === undefined) this.tellKept();
     if (page && isEndless) await this.stop(page);
   }
 

@@ -52,6 +52,11 @@ export class SessionTabs {
     this.dialogs.wanted = answer;
   }
 
+  /** Settles when the agent next cancels that a page is left. */
+  whenKept(): Promise<void> {
+    return this.dialogs.whenKept();
+  }
+
   /** Moves the agent to where its action has led. Call it before anything looks at the page after an input. */
   async follow(): Promise<void> {
     this.dialogs.startTelling();

@@ -67,6 +67,21 @@ test('the agent acts on what it has seen, also when a tab opens while it thinks'
   expect(clicked.url).toMatch(/guest-book$/);
 });
 
+test('when a window closes in which people allow something, the page behind it is told as it is then', async () => {
+  const { sessionId, act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  await liveSession(sessionId).page.evaluate(() => {
+    document.body.innerHTML = '<button>Connect</button>';
+    document.querySelector('button')!.onclick = () => {
+      const allowing = '<button onclick="opener.postMessage(1); window.close()">Allow</button>';
+      open('', '', 'popup')!.document.body.innerHTML = allowing;
+    };
+    addEventListener('message', () => setTimeout(() => document.body.replaceChildren('Connected'), 300));
+  });
+  await act('click_at', { label: 'Connect' });
+  expect((await act('click_at', { label: 'Allow' })).aiSnapshot).toContain('Connected');
+});
+
 test('a session outlives the pages that close or crash', async () => {
   const { sessionId, act } = stand.openSession();
   const livePage = () => liveSession(sessionId).page;

@@ -328,6 +328,13 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'a list to choose from, not the caption that lies over it',
+    `<p>notes.txt</p><div hidden style="position:relative"><div id="caption" style="${PANEL};width:40px"><span>Kind</span></div>
+     <div id="x" role="combobox" aria-labelledby="caption" tabindex="0" style="padding:20px">News</div></div>`,
+    'Kind',
+    'x',
+  ],
+  [
     'what only the page has',
     `<p>notes.txt</p><ul hidden style="${PANEL}"><li>View</li><li>Copy</li></ul><button id="x" style="margin-top:300px">Help</button>`,
     'Help',

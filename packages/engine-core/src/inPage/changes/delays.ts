@@ -2,10 +2,11 @@
 // pauses, a list is drawn in several steps. Each of these is a timer that follows from the input.
 import { effectWatch, lastInput } from './effectWatch.ts';
 import { now } from './time.ts';
+import { isBlank } from './waitingSigns.ts';
 
 /** Longer timers are for something else: a message that goes away, a draft that is saved. */
 const LONGEST_MS = 500;
-/** But while the page says nothing new, what it puts off may be its answer. */
+/** But while the page says nothing new, or has only just come, what it puts off may be its answer. */
 const LONGEST_ANSWER_MS = 1500;
 /** What follows a step of the page so soon belongs to it. */
 const FOLLOWS_MS = 500;
@@ -22,6 +23,8 @@ interface Delay {
   isShort: boolean;
   /** Long, and all that the page may have to say. */
   isAnswer: boolean;
+  /** Only its first turn is waited for. */
+  endsAtOnce: boolean;
   end: number;
   /** The same work comes from the same script. */
   kind?: string;
@@ -38,14 +41,26 @@ let lastRun = Number.NEGATIVE_INFINITY;
 /** Whatever the page does all the time follows from one timer to the next, and no input began it. */
 let isRoutine = false;
 
-const beginning = (): number => Math.max(effectWatch.start, lastInput);
+const beginning = (): number =>
+  Math.max(effectWatch.start, lastInput, effectWatch.isArmed ? 0 : firstShown());
+
+let shownAt: number | undefined;
+/** An application may take seconds to load, and what it puts off then belongs to its first page all the same. */
+function firstShown(): number {
+  if (shownAt === undefined && !isBlank()) shownAt = now();
+  return shownAt ?? now();
+}
 
 /** Whoever goes on from frame to frame asks for each of them. */
 type Manner = 'once' | 'interval' | 'frame';
 
 function delayOf(callback: unknown, milliseconds: number, manner: Manner): Delay | undefined {
-  const isRepeated = manner !== 'once';
   const isLong = milliseconds > LONGEST_MS;
+  // Some libraries make every timer of an interval that they end at its first turn.
+  const endsAtOnce =
+    manner === 'once' ||
+    (manner === 'interval' && (isLong || !effectWatch.isArmed) && milliseconds <= LONGEST_ANSWER_MS);
+  const isRepeated = !endsAtOnce;
   const kind =
     isRepeated || (isLong && milliseconds <= LONGEST_ANSWER_MS) ? `${milliseconds} ${callback}` : undefined;
   const isVain = kind !== undefined && vain.has(kind);
@@ -57,8 +72,8 @@ function delayOf(callback: unknown, milliseconds: number, manner: Manner): Delay
   const isWork = !isRepeated && milliseconds <= LONGEST_WORK_MS && now() - beginning() < BEGINNING_MS;
   if (!isShort && !isWork) return undefined;
   const isAnswer = isWork && isLong && kind !== undefined && !isVain;
-  const end = now() + (manner === 'interval' ? LIMIT_MS : milliseconds);
-  return { watch: effectWatch, isShort, isAnswer, end, kind };
+  const end = now() + (manner === 'interval' && isRepeated ? LIMIT_MS : milliseconds);
+  return { watch: effectWatch, isShort, isAnswer, endsAtOnce, end, kind };
 }
 
 type Start = typeof setTimeout | typeof setInterval | typeof requestAnimationFrame;
@@ -70,9 +85,11 @@ const noted = <Timer extends Start>(timer: Timer, manner: Manner): Timer =>
   new Proxy(timer, {
     apply(start, page, [callback, milliseconds, ...args]: Parameters<typeof setTimeout>) {
       const delay = delayOf(callback, Number(milliseconds ?? 0), manner);
+      let isOver = false;
       const run = function (this: unknown, ...given: unknown[]) {
-        if (manner !== 'interval') delays.delete(keyOf(id, manner));
-        isRoutine = delay?.watch !== effectWatch;
+        isRoutine = isOver || delay?.watch !== effectWatch;
+        isOver = manner !== 'interval' || delay?.endsAtOnce === true;
+        if (isOver) delays.delete(keyOf(id, manner));
         if (!isRoutine) lastRun = now();
         try {
           return Reflect.apply(callback as () => unknown, this, given);
@@ -118,7 +135,7 @@ export function isPuttingOff(): boolean {
   }
   if (short.length > 0) return true;
   const answers = ofInput.filter(({ isAnswer }) => isAnswer);
-  if (answers.length === 0 || !effectWatch.saysNothingNew()) return false;
+  if (answers.length === 0 || (effectWatch.isArmed && !effectWatch.saysNothingNew())) return false;
   for (const { kind } of answers) awaited.add(kind!);
   return true;
 }

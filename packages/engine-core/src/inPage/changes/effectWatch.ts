@@ -110,11 +110,16 @@ class EffectWatch {
     lastChange = time;
   }
 
-  /** People still read what stood there before the input. */
+  /** People still read what stood there before the input, or less: many pages clear a place for what is to come. */
   saysNothingNew(): boolean {
     const { text, lastChange = this.start } = this;
-    if (text !== undefined && this.reading.after !== lastChange)
-      this.reading = { after: lastChange, isSame: text === shownText() };
+    if (text !== undefined && this.reading.after !== lastChange) {
+      const before = new Set(text.split('\n'));
+      const isSame = shownText()
+        .split('\n')
+        .every(line => line === '' || before.has(line));
+      this.reading = { after: lastChange, isSame };
+    }
     return this.reading.isSame;
   }
 

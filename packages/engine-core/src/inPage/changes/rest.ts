@@ -28,8 +28,8 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
   const start = now();
   for (;;) {
     await nextFrame();
-    // Applications put their first page together in many small steps, and only then ask for what belongs there.
-    if (!effectWatch.isArmed) await whenIdle();
+    // Applications draw in many small steps, between which the page stands still as if it were done.
+    const isIdle = await whenIdle(start + limit - now());
     const watch = effectWatch;
     watch.look();
     const { lastChange, isArmed } = watch;
@@ -38,7 +38,7 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
     const hasChanged = lastChange !== undefined;
     const stillFor = time - (lastChange ?? start);
     const isStill = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
-    const isAtRest = isStill && !isWorking();
+    const isAtRest = isStill && isIdle && !isWorking();
     if (leavesFor || isAtRest || time - start >= limit) {
       // Should it stay after all, then it is asked again.
       watch.leaving = undefined;
@@ -46,7 +46,7 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
         hasChanged,
         isNew: !isArmed,
         leavesFor,
-        isWorking: !isAtRest && isWorking(),
+        isWorking: !isAtRest && (isWorking() || !isIdle),
         motionLeft: watch.motionLeft,
       };
     }

@@ -21,9 +21,18 @@ export const nextFrame = (): Promise<void> =>
 
 const postTask = scheduler.postTask.bind(scheduler);
 
-/** A page that always has something to do is not waited for long. */
-const IDLE_LIMIT_MS = 300;
+/** What a page may take to draw what it has begun. Whichever is still at work then always is: a game, say. */
+const DRAWING_LIMIT_MS = 1500;
+const SHORTEST_WAIT_MS = 50;
+/** For how long it has been waited for in vain. */
+let busyFor = 0;
 
-/** When the page has worked off what it has to do now. */
-export const whenIdle = (): Promise<unknown> =>
-  Promise.race([postTask(() => {}, { priority: 'background' }), after(IDLE_LIMIT_MS)]);
+/** Whether the page has worked off what it has to do now. Of one that is always busy nobody expects that. */
+export async function whenIdle(limit = DRAWING_LIMIT_MS): Promise<boolean> {
+  const start = now();
+  const patience = Math.max(Math.min(DRAWING_LIMIT_MS - busyFor, limit), SHORTEST_WAIT_MS);
+  const idle = postTask(() => true, { priority: 'background' });
+  const isIdle = (await Promise.race([idle, after(patience)])) === true;
+  busyFor = isIdle ? 0 : busyFor + now() - start;
+  return isIdle || busyFor >= DRAWING_LIMIT_MS;
+}

@@ -19,10 +19,13 @@ const LOADING = [
   'cargando|carregando|caricamento|загрузка|読み込み中|加载中|載入中|로딩',
 ].join('|');
 /** Without dots it may be the state of an order. */
-const WORKING = 'searching|saving|sending|processing|working|signing in|lädt|laden|suchen|speichern';
+const WORKING =
+  'searching|saving|sending|processing|working|typing|thinking|generating|uploading|signing in|lädt|laden|suchen|speichern';
+/** "Mira is typing…" */
+const WHO = '(?:\\S[^.…]{0,20} is )?';
 /** Alone, or with what is on its way: "Loading orders…". */
 const ASKS_TO_WAIT = new RegExp(
-  `^\\s*(?:(?:${LOADING})|(?:${LOADING}|${WORKING})[^.…]*(?:…|\\.{2,3}))\\s*$`,
+  `^\\s*(?:(?:${LOADING})|${WHO}(?:${LOADING}|${WORKING})[^.…]*(?:…|\\.{2,3}))\\s*$`,
   'i',
 );
 

@@ -84,9 +84,13 @@ function captionsOf(element: Element): string[] {
 }
 
 /** They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone. */
-const TAKES_TEXT = 'select, input[type=range], input[type=color], [role=textbox], [role=searchbox]';
+const TAKES_TEXT =
+  'select, input[type=range], input[type=color], [role=textbox], [role=searchbox], [role=combobox], [role=spinbutton]';
+/** It holds for the form what people have chosen in the control around it. */
+const FOR_FORM_ONLY = 'input[aria-hidden=true][tabindex="-1"]';
 
 export function fitOfField(element: Element, wanted: Wanted): number | undefined {
+  if (element.matches(FOR_FORM_ONLY)) return undefined;
   const isField = isTextField(element) || element.matches(TAKES_TEXT);
   const isPart = !isField && (element.matches(CELLS) || (element as HTMLElement).isContentEditable);
   if (!isField && !isPart) return undefined;

@@ -68,8 +68,10 @@ function bestInOpenLayer(wanted: Wanted): Matches | undefined {
   for (const layers of openLayers()) {
     const fitInLayer: Fitting = element => {
       const fit = fitOfControl(element, wanted);
-      const mayBeMeant = fit !== undefined && (fit <= FIT.inside || (fit === FIT.plain && isEntry(element)));
-      return mayBeMeant && layers.some(layer => isWithin(element, layer)) ? fit : undefined;
+      if (fit === undefined) return undefined;
+      const isInLayer = (layer: Element) =>
+        isWithin(element, layer) && (fit <= FIT.inside || (fit === FIT.plain && isEntry(element, layer)));
+      return layers.some(isInLayer) ? fit : undefined;
     };
     const { elements } = bestMatches(wanted, fitInLayer);
     // Nothing elsewhere fits better, in other frames neither.
@@ -78,12 +80,12 @@ function bestInOpenLayer(wanted: Wanted): Matches | undefined {
   return undefined;
 }
 
-/** One of several of its kind, unlike the title of a dialog or a hint. */
-function isEntry(element: Element): boolean {
+/** One of several of its kind, unlike the title of a dialog, a hint, or a caption that lies over its field. */
+function isEntry(element: Element, layer: Element): boolean {
   // Beside its icon.
   if (element.closest('li')?.textContent.trim() === element.textContent.trim()) return true;
   const entry = element.parentElement?.childElementCount === 1 ? element.parentElement : element;
-  const siblings = [...(entry.parentElement?.children ?? [])];
+  const siblings = entry === layer ? [] : [...(entry.parentElement?.children ?? [])];
   return siblings.some(each => each !== entry && each.localName === entry.localName);
 }
 

@@ -1,3 +1,4 @@
+import { onDocumentChange } from '../domObserver.ts';
 import { accessibleNameOf, collapse, fieldNameOf, isTextField, textOf } from '../elements/names.ts';
 import { closest, isBeyondEdge, type Point, parentOf } from '../elements/tree.ts';
 
@@ -85,6 +86,7 @@ export function stateOf(element: Element): FieldState {
     selectsOwnText: servesCanvas
       ? value.trim() !== ''
       : (isTextField(element) || element.matches('[role=textbox]')) &&
+        !isSegment(element) &&
         !(takes === 'keys' && servesCells(element)),
     ...(field.form && { sendsTo: targetsOf(field.form) }),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
@@ -112,11 +114,16 @@ function typeOf(element: Element): string {
 
 function waysIn(element: Element, type: string): FieldState['takes'] {
   if (element instanceof HTMLSelectElement || SET_TYPES.includes(type)) return 'setting';
-  if (isEditor(element) || isTextField(element)) return isHiddenEditor(element) ? 'keys' : 'typing';
+  if (isEditor(element) || isTextField(element))
+    return isHiddenEditor(element) || isSegment(element) ? 'keys' : 'typing';
   return element.matches(KEY_TAKERS) || (element as { editContext?: unknown }).editContext
     ? 'keys'
     : 'nothing';
 }
+
+/** The month of a date, say. It counts the digits that come, and to select all would mean the whole date. */
+const isSegment = (element: Element): boolean =>
+  !(element instanceof HTMLInputElement) && element.matches('[role=spinbutton]');
 
 /** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
 function isHiddenEditor(element: Element): boolean {
@@ -153,12 +160,17 @@ export function contentOf(element: Element): string {
 }
 
 /** A field stays secret when the page lets people look at what they typed. */
-const secretFields = new WeakSet<Element>();
+const secretFields = new WeakSet<Node>();
+onDocumentChange(records => {
+  for (const { target, attributeName, oldValue } of records)
+    if (attributeName === 'type' && oldValue === 'password') secretFields.add(target);
+});
 
+/** "new-password" says nothing of a readable field: many a search has it, so that browsers suggest nothing there. */
 export function isSecret(element: Element): boolean {
   const looksSecret =
     (element as HTMLInputElement).type === 'password' ||
-    /\b(?:current|new)-password\b/.test(element.getAttribute('autocomplete') ?? '') ||
+    /\bcurrent-password\b/.test(element.getAttribute('autocomplete') ?? '') ||
     !['none', '', undefined].includes(getComputedStyle(element).getPropertyValue('-webkit-text-security'));
   if (looksSecret) secretFields.add(element);
   return secretFields.has(element);
