@@ -88,6 +88,7 @@ export class Adb {
     await this.#run(['kill-server'], { limitMs: 5000 }).catch(() => {});
     this.#start = this.#startServer();
     await this.#start;
+    await Promise.all(before.map(id => this.#connect(id)));
     // It finds them one by one, and whoever uses a phone meanwhile would hear that it is lost.
     for (const end = Date.now() + RETURN_LIMIT_MS; before.length > 0 && Date.now() < end; await pause(100)) {
       const now = await this.#readyPhones();
@@ -98,6 +99,16 @@ export class Adb {
   async #readyPhones(): Promise<string[]> {
     const listed = await this.#run(['devices'], { limitMs: 5000 }).catch(() => undefined);
     return String(listed?.stdout ?? '').match(/^\S+(?=\s+device\b)/gm) ?? [];
+  }
+
+  /** Who is reached by network hangs up in its sleep, and a new server does not know it. All others find their way back. */
+  connect(deviceId: string): Promise<void> {
+    return this.use(() => this.#connect(deviceId));
+  }
+
+  async #connect(deviceId: string): Promise<void> {
+    if (!/^[\w.-]+:\d+$/.test(deviceId)) return;
+    await this.#run(['connect', deviceId], { limitMs: 5000 }).catch(() => {});
   }
 
   /** Whatever needs the server to live until it has ended. */

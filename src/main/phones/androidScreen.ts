@@ -71,8 +71,9 @@ function readElement(attributes: string, isLeaf: boolean): ScreenElement | undef
   // An empty field says what it asks for.
   const text = told('text') === hint ? '' : told('text');
   const label = told('content-desc') || hint;
-  // What has no parts and no words may be a picture.
-  if (!text && !label && !is('checkable') && !is('focused') && !isLeaf) return undefined;
+  // What has no parts and no words may be a picture. A row has its words in its parts, and takes taps beside them.
+  const says = text || label || ['checkable', 'focused', 'clickable', 'scrollable'].some(is);
+  if (!says && !isLeaf) return undefined;
   return {
     type: told('class'),
     app: told('package'),
@@ -84,6 +85,7 @@ function readElement(attributes: string, isLeaf: boolean): ScreenElement | undef
     ...(is('selected') && { selected: true }),
     ...(!is('enabled') && { enabled: false }),
     ...(is('clickable') && { clickable: true }),
+    ...(is('scrollable') && { scrollable: true }),
   };
 }
 

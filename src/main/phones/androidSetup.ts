@@ -80,7 +80,8 @@ export class AndroidSetup extends SessionSetup {
     if (app) await this.install(() => requireFileOf(app, apkPath));
     if (!shouldReinstallApp && (await this.#isUpToDate(deviceId))) return;
     console.log('[mobile-session] Installing APK:', apkPath);
-    await this.install(() => devices.installApk(deviceId, apkPath, this.signal));
+    const isEmptied = shouldReinstallApp === true;
+    await this.install(() => devices.installApk(deviceId, apkPath, this.signal, { isEmptied }));
   }
 
   /** An app keeps its data, but not its old build: that would be judged in the place of the file's. */

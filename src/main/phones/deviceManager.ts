@@ -32,6 +32,9 @@ const ONLY_EMULATORS = [
 const SYSTEM = 'com.android.systemui';
 /** The window that has the focus, by its app and activity. */
 const IN_FRONT = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//;
+/** Of the first display, as it is turned. */
+const SIZE = /\binit=.* cur=(\d+)x(\d+)/;
+const REMOVAL = /mCurrentFocus=Window\{[^}/]*packageinstaller\/[\w.]*\.Uninstall/;
 /** As older and newer versions of Android say it. What else they print there about the lock may be a value from their start. */
 const LOCKED = /\bm(?:DreamingLockscreen|ShowingLockscreen|IsShowing)=true\b/;
 const EACH_WINDOW = /^ *Window #\d+ /m;
@@ -84,7 +87,8 @@ export class DeviceManagerService {
   }
 
   async validateDevice(deviceId: string, signal?: AbortSignal): Promise<void> {
-    const device = (await this.#adb.listDevices(signal)).find(({ id }) => id === deviceId);
+    const find = async () => (await this.#adb.listDevices(signal)).find(({ id }) => id === deviceId);
+    const device = (await find()) ?? (await this.#adb.connect(deviceId).then(find));
     if (device?.status === 'device') return;
     throw new PhoneUnreachableError(deviceId, device?.status);
   }
@@ -167,11 +171,17 @@ export class DeviceManagerService {
 
   // ---- Apps
 
-  /** Over the installed version, whose data stays. */
-  async installApk(deviceId: string, apkPath: string, signal?: AbortSignal): Promise<void> {
+  /** Over the installed version, whose data stays. An older build may not know what to make of that. */
+  async installApk(
+    deviceId: string,
+    apkPath: string,
+    signal?: AbortSignal,
+    { isEmptied = false } = {},
+  ): Promise<void> {
     await validateAppFile(apkPath);
+    const install = ['install', '-r', ...(isEmptied ? ['-d'] : []), resolve(apkPath)];
     try {
-      await this.#adb.onDevice(deviceId, ['install', '-r', resolve(apkPath)], { limitMs: 120_000, signal });
+      await this.#adb.onDevice(deviceId, install, { limitMs: 120_000, signal });
     } catch (error) {
       const [, reason] = (error instanceof ToolError && /Failure \[(.+?)\]?\s*$/m.exec(error.message)) || [];
       if (!reason) throw error;
@@ -348,10 +358,25 @@ export class DeviceManagerService {
     return text ? [{ type: 'android.widget.Toast', app, text, rect }] : [];
   }
 
+  /** Android has one question for all ways to remove an app by hand. */
+  async asksForRemoval(deviceId: string, signal?: AbortSignal): Promise<boolean> {
+    return REMOVAL.test(await this.#listWindows(deviceId, signal));
+  }
+
   async getForegroundPackageName(deviceId: string, signal?: AbortSignal): Promise<string> {
-    const [, packageName] = IN_FRONT.exec(await this.#listWindows(deviceId, signal)) ?? [];
-    if (packageName) return packageName;
+    const { app } = await this.readFront(deviceId, signal);
+    if (app) return app;
     throw new Error('Could not detect foreground app. Make sure an app is open on the device.');
+  }
+
+  /** Which app is in front, and whether the screen is wider than high. */
+  async readFront(
+    deviceId: string,
+    signal?: AbortSignal,
+  ): Promise<{ app: string | undefined; isWide: boolean | undefined }> {
+    const windows = await this.#listWindows(deviceId, signal);
+    const [, width, height] = SIZE.exec(windows) ?? [];
+    return { app: IN_FRONT.exec(windows)?.[1], isWide: width ? Number(width) > Number(height) : undefined };
   }
 }
 

@@ -164,3 +164,10 @@ test('a phone that was there before a restart of adb is there right after it', a
   await phones.adb.run(['kill-server'], { limitMs: 5000 });
   expect(await phones.adb.listDevices(), 'the list starts the server').toHaveLength(1);
 });
+
+test('a phone that is reached by network is found without its owner, also by a new server of adb', async () => {
+  const deviceId = `127.0.0.1:${Number(/\d+$/.exec(phone.serial)) + 1}`;
+  await phones.adb.run(['kill-server'], { limitMs: 5000 });
+  await phones.devices.validateDevice(deviceId);
+  expect(await phones.adb.ask(deviceId, ['wm', 'size'], { limitMs: 5000 })).toContain('Physical size');
+});

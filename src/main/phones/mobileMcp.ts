@@ -53,7 +53,8 @@ export interface MobileMcpOptions {
     | 'findProcess'
     | 'wasEnded'
     | 'settings'
-    | 'getForegroundPackageName'
+    | 'readFront'
+    | 'asksForRemoval'
     | 'readWindows'
     | 'waitForDevice'
     | 'unlock'
@@ -177,6 +178,8 @@ export class MobileMcpService {
     const { deviceId, platform } = phone;
     if (platform === 'android') await devices.settings.change(deviceId);
     if (TOUCHING.test(name)) await this.#demandSeenApp(phone, signal);
+    if (TOUCHING.test(name) && args.button !== 'BACK') await this.#keepApps(phone, signal);
+    if (AIMED.test(name)) demandSameWay(phone);
     // What it leads to is meant.
     if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
     if (name === 'mobile_list_elements_on_screen') {
@@ -184,6 +187,7 @@ export class MobileMcpService {
       // Nobody aims at what only the runtime has seen.
       const sight = isGlimpse ? { ...phone } : phone;
       sight.seenApp = await this.#appInFront(phone, signal);
+      sight.sawWide = phone.liesWide;
       const elements = await this.#readScreen(sight, signal);
       return elements ? says(JSON.stringify(elements)) : this.#ask(phone, name, question, signal);
     }
@@ -250,12 +254,25 @@ export class MobileMcpService {
     );
   }
 
+  /** An agent that may not remove an app by its tool may try it by hand, as people do. */
+  async #keepApps({ deviceId, seenApp }: SessionPhone, signal?: AbortSignal): Promise<void> {
+    const mayAsk = seenApp?.endsWith('.packageinstaller');
+    if (!mayAsk || !(await this.#options.devices.asksForRemoval(deviceId, signal))) return;
+    throw new Error(
+      'The phone asks whether an app shall be removed, and only its owner may say so. Nothing was done: go BACK.',
+    );
+  }
+
   /** Nothing for menus and the like, which belong to no app by their name, and where the phone does not tell. */
   async #appInFront(phone: SessionPhone, signal?: AbortSignal): Promise<string | undefined> {
     const { devices, server, iphones } = this.#options;
     const { deviceId, platform } = phone;
     try {
-      if (platform !== 'ios') return await devices.getForegroundPackageName(deviceId, signal);
+      if (platform !== 'ios') {
+        const { app, isWide } = await devices.readFront(deviceId, signal);
+        phone.liesWide = isWide;
+        return app;
+      }
       if (iphones.isDriven(deviceId)) {
         const ask = () => iphones.askDriver<{ bundleId?: string }>(deviceId, '/wda/activeAppInfo', signal);
         return (await server.inTurn(ask))?.bundleId;
@@ -360,6 +377,14 @@ export class MobileMcpService {
     phone.isWide = undefined;
     console.log(`[MobileMcpService] Emulator restarted as ${phone.deviceId}`);
   }
+}
+
+/** Everything stands elsewhere once somebody or the app itself has turned the screen. */
+function demandSameWay({ sawWide, liesWide }: SessionPhone): void {
+  if (sawWide === undefined || liesWide === undefined || sawWide === liesWide) return;
+  throw new Error(
+    'The phone was turned since you last looked, so nothing was done. Look at the screen before you go on.',
+  );
 }
 
 function readSize(text: string): ScreenSize {

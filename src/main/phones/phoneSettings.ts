@@ -9,6 +9,8 @@ const WHILE_TESTED: readonly [setting: string, value: string][] = [
   ['global heads_up_notifications_enabled', '0'],
   ['secure clipboard_overlay_enabled', '0'],
   ['global stay_on_while_plugged_in', '7'],
+  // Who is reached by network has no plug. The phone may be taken along like this, so it is no longer than a model thinks.
+  ['system screen_off_timeout', '300000'],
 ];
 
 /** The phone keeps them: whoever changes them may be ended hard, or the cable pulled, before they are put back. */

@@ -196,7 +196,11 @@ test('names of apps cannot carry commands to the phone', async () => {
 });
 
 test('the size of the screen follows the phone when it is turned', async () => {
+  await elements();
   await phone.rotate('landscape');
+  await expect(tap('s1'), 'everything stands elsewhere by now').rejects.toThrow('was turned');
+  await elements();
+  await tap('s1');
   await agents.takeScreenshot('s1');
   expect(await agents.getScreenSize('s1')).toEqual({ width: 1520, height: 720 });
   await phone.rotate('portrait');
@@ -235,11 +239,15 @@ test('an app is installed from its file, and removed only if that brings it back
   await expect(
     agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: SHOP_APP, path: apkPath }),
   ).rejects.toThrow(`holds the app ${MUG}, and not ${SHOP_APP}`);
+  const newer = phone.disturb(/package install(?!.* -d )/, { answer: { text: ANOTHER_BUILD, exitCode: 1 } });
+  await expect(remove(apkPath), 'an older build might not know its data').rejects.toThrow('newer');
+  await prepare('s3', { ...app, shouldReinstallApp: true });
+  newer();
   const refusing = phone.disturb(/package install/, { answer: { text: ANOTHER_BUILD, exitCode: 1 } });
   await expect(remove(apkPath)).rejects.toThrow('Remove that one by hand');
   await expect(prepare('s3', { ...app, shouldReinstallApp: true })).rejects.toThrow('the phone is as it was');
   refusing();
-  expect(received(new RegExp(`pm clear ${MUG}`)), 'nothing was lost for a file that is no use').toBe(0);
+  expect(received(new RegExp(`pm clear ${MUG}`)), 'nothing was lost for a file that is no use').toBe(1);
   expect(await isInstalled()).toBe(true);
 
   await remove(apkPath);
@@ -250,6 +258,18 @@ test('an app is installed from its file, and removed only if that brings it back
   await expect(remove(apkPath)).rejects.toThrow('This file is no Android app');
   rmSync(apkPath);
   expect(await isInstalled()).toBe(true);
+});
+
+test('no agent removes an app by hand', async () => {
+  const question = 'com.google.android.packageinstaller/com.android.packageinstaller.UninstallerActivity';
+  const text = `  mCurrentFocus=Window{5f1c3a2 u0 ${question}}\n`;
+  const asking = phone.disturb(/^dumpsys window/, { answer: { text } });
+  await elements();
+  await expect(tap('s1', 21, 21)).rejects.toThrow('only its owner may say so');
+  await agents.callTool('s1', 'mobile_press_button', { button: 'BACK' });
+  asking();
+  expect(received(/input tap 21 21/)).toBe(0);
+  await prepare('s1');
 });
 
 test('nothing is tested where the app under test does not open', async () => {

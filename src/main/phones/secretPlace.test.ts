@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { refuseField, shownAddress } from './secretPlace.ts';
+import type { Adb } from './adb.ts';
+import { refuseField, refuseOnPhone, shownAddress } from './secretPlace.ts';
 
 const BAR = 'resource-id="com.android.chrome:id/url_bar" class="android.widget.EditText"';
 const page = (inside: string) => `<node text="Shop" class="android.webkit.WebView">${inside}</node>`;
@@ -13,6 +14,32 @@ test.each([
   expect(shownAddress(`<hierarchy><node class="android.widget.FrameLayout">${dump}</node></hierarchy>`)).toBe(
     address,
   );
+});
+
+const APP_LINKS = `  com.shop:
+    ID: 01234567-89ab-cdef-0123-456789abcdef
+    Signatures: [AB:CD]
+    Domain verification state:
+      www.shop.test: verified
+      *.shop.example: none
+    User 0:
+      Verification link handling allowed: true`;
+
+test.each([
+  ['login.shop.test/a', true],
+  ['shop.example', true],
+  ['named.test', true],
+  ['myshop.test', false],
+  ['shop.test.evil.test', false],
+])('behind a link a secret is for the domains of the app and of the user: %s', async (address, isMeant) => {
+  const adb = {
+    ask: async () => APP_LINKS,
+    onDevice: async () => ({ stdout: `<hierarchy><node text="${address}" ${BAR} /></hierarchy>` }),
+  } as Partial<Record<keyof Adb, unknown>> as Adb;
+  const phone = { deviceId: 'R5CT', avdName: null, platform: 'android' } as const;
+  const findAppInFront = async () => 'com.android.chrome';
+  const place = { app: 'com.shop', hosts: ['named.test'] };
+  expect((await refuseOnPhone({ adb, findAppInFront }, phone, place)) === undefined).toBe(isMeant);
 });
 
 const input = (attributes: string) =>

@@ -2,6 +2,8 @@
 import { asksForSecret, isNamedAddress } from '@zorvanta/engine-core/browser';
 import type { Adb } from './adb.ts';
 import { inspect, readAttributes, TAG } from './androidScreen.ts';
+import { requireAppName } from './apps.ts';
+import { ToolError } from './runTool.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 
 /** The phone's own sign-in with its maker: nobody else can put a page there. */
@@ -35,9 +37,30 @@ export async function refuseOnPhone(
   // Of an iPhone's browser nobody can tell the address.
   const address = isIphone ? undefined : shownAddress(await inspect(adb, phone.deviceId, signal));
   if (address && isNamedAddress({ hosts }, address)) return undefined;
-  const place = URL.parse(address ?? '')?.host ?? shown;
+  const { host: place = shown, hostname = '' } = URL.parse(address ?? '') ?? {};
+  const own = hostname ? await domainsOf(adb, phone, requireAppName(app), signal) : [];
+  if (own.some(domain => `.${hostname}`.endsWith(`.${domain}`))) return undefined;
   return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button${isIphone ? '' : "; else the user has to name the address in the chat or in the project's memory"}.`;
 }
+
+/** Whose links the app opens by itself. Its makers name them in its file, where nobody can add one who writes in the app. */
+async function domainsOf(
+  adb: Adb,
+  { deviceId }: SessionPhone,
+  app: string,
+  signal?: AbortSignal,
+): Promise<string[]> {
+  const run = { limitMs: 5000, signal };
+  // Older versions of Android do not tell.
+  const told = await adb.ask(deviceId, ['pm', 'get-app-links', app], run).catch(error => {
+    if (error instanceof ToolError) return '';
+    throw error;
+  });
+  return [...told.matchAll(DOMAIN)].map(([, domain]) => domain!.replace(/^www\./, ''));
+}
+
+/** "example.com: verified" */
+const DOMAIN = /^\s+(?:\*\.)?([\w-]+(?:\.[\w-]+)+): \w+\s*$/gm;
 
 /** What stands in the browser's own bar. A page may give its parts the same names. */
 export function shownAddress(dump: string): string | undefined {

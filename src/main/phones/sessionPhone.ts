@@ -15,4 +15,7 @@ export interface SessionPhone {
   size?: ScreenSize;
   /** How the last picture lay. */
   isWide?: boolean;
+  /** How the phone says that it lies by now, and how it did when the session last looked. */
+  liesWide?: boolean;
+  sawWide?: boolean;
 }

@@ -70,11 +70,14 @@ interface Circumstances {
   onProgress?: (intent: string) => void;
 }
 
-/** It reads in the records of the phone what was not typed, and what the app did not survive. */
+/** It reads in the records of the phone what was not typed, what the app did not survive, and where nobody has looked. */
 const question = ({ prompt }: ModelCallOptions): Answer => {
-  const objection = { check: 1, fact: '', reason: 'The records say so', verdict: 'contradicted' };
-  const isFailed = /so nothing was typed|closed by itself/.test(JSON.stringify(prompt));
-  return callTool('return_answer', { doubts: isFailed ? [objection] : [], error: '' });
+  const records = JSON.stringify(prompt);
+  const isFailed = /so nothing was typed|closed by itself/.test(records);
+  const isOpen = records.includes('More lay further down');
+  const verdict = isFailed ? 'contradicted' : 'unknown';
+  const objection = { check: 1, fact: '', reason: 'The records say so', verdict };
+  return callTool('return_answer', { doubts: isFailed || isOpen ? [objection] : [], error: '' });
 };
 const supervisorService: ISupervisorService = {
   evaluate: async () => ({ action: 'continue' }),
@@ -119,10 +122,20 @@ const SEND: PlanStep[] = [
   { type: 'verify', text: 'Check the page', criteria: [{ check: 'The page promises a reply' }] },
 ];
 
-test('a text that the phone has no keys for was not typed, whatever the agent says', async () => {
-  const acts = [signal(1), type('Message', 'Kännchen'), signal(2), click('Send'), signal(3), look()];
-  const { status, passed } = await pass(SEND, acts);
-  expect([status, passed]).toEqual(['failed', [2, 3]]);
+test('of a plan whose text the phone has no keys for there is no verdict, whatever the agent says', async () => {
+  const acts = (text: string) => [
+    signal(1),
+    type('Message', text),
+    signal(2),
+    click('Send'),
+    signal(3),
+    look(),
+  ];
+  const { status, passed, summary } = await pass(SEND, acts('Kännchen'));
+  expect([status, passed]).toEqual(['error', []]);
+  expect(summary).toMatch(/^Step 1 cannot be tested on this phone: it has no keys for "ä"/);
+  const ofItsOwn = await pass(SEND, acts('Schöne Grüße'));
+  expect([ofItsOwn.status, ofItsOwn.passed]).toEqual(['failed', [2, 3]]);
 });
 
 test('without its phone or its app a plan gets no verdict', async () => {
@@ -158,6 +171,18 @@ test('of a frozen app, whose screen only a picture shows, no value passes that n
   const { passed } = await pass([SEND[1]!, { ...SEND[2]!, criteria: [check] }], acts, { onCall });
   restore();
   expect(passed).toEqual([1]);
+});
+
+test.each([
+  [0, []],
+  [4, [1]],
+])('after %d swipes along a list, what is nowhere in it passes: %j', async (swipes, expected) => {
+  const app = `${site.url}/${SMALL_APPS.findIndex(({ name }) => name === 'Vorrat')}/`;
+  const criteria = [{ check: 'No sweets are listed' }];
+  const swipe = callTool('mobile_swipe', { direction: 'up', distance: 900, intent: 'Scroll on' });
+  const acts = [signal(1), look(), ...Array<Answer>(swipes).fill(swipe)];
+  const { passed } = await pass([{ type: 'verify', text: 'Look at the list', criteria }], acts, { app });
+  expect(passed).toEqual(expected);
 });
 
 test.each([0, 1])(

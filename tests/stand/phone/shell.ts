@@ -164,8 +164,9 @@ const COMMANDS: Record<string, Command> = {
         ? '  Window #2 Window{7a1 u0 Toast}:\n    Frames: parent=[0,0][720,1600] frame=[180,1300][540,1400] last=[0,0][0,0]\n'
         : '';
       const focus = screen.lock ? 'NotificationShade' : activity;
+      const size = screen.landscape ? PHYSICAL_SIZE.split('x').reverse().join('x') : PHYSICAL_SIZE;
       return {
-        out: `${keyboard}${toast}  mCurrentFocus=Window{5f1c3a2 u0 ${focus}}\n    mShowingDream=false mDreamingLockscreen=${!!screen.lock}\n`,
+        out: `    init=${PHYSICAL_SIZE} ${DOTS_PER_INCH}dpi cur=${size}\n${keyboard}${toast}  mCurrentFocus=Window{5f1c3a2 u0 ${focus}}\n    mShowingDream=false mDreamingLockscreen=${!!screen.lock}\n`,
       };
     }
     if (service === 'notification') {

@@ -36,9 +36,10 @@ const STATES = [
 
 /** What is on the screen, as Android's own inspector writes it: boxes in pixels of the picture. */
 export async function describeScreen(page: Page, appPackage: string, density: number): Promise<string> {
-  const { zoom, left, top, width, height, title } = await page.evaluate(() => {
+  const { zoom, left, top, width, height, title, isLong } = await page.evaluate(() => {
     const { scale, offsetLeft, offsetTop, width, height } = visualViewport!;
-    return { zoom: scale, left: offsetLeft, top: offsetTop, width, height, title: document.title };
+    const isLong = document.documentElement.scrollHeight > innerHeight;
+    return { zoom: scale, left: offsetLeft, top: offsetTop, width, height, title: document.title, isLong };
   });
   const screen: Box = { left, top, right: left + width, bottom: top + height };
   const pixels = (css: number, from: number) => Math.round((css - from) * zoom * density);
@@ -59,7 +60,15 @@ export async function describeScreen(page: Page, appPackage: string, density: nu
   return [
     `<?xml version='1.0' encoding='UTF-8' standalone='yes' ?><hierarchy rotation="${width > height ? 1 : 0}">`,
     open({ ...frame, type: 'widget.FrameLayout' }, 0),
-    open({ ...frame, type: 'webkit.WebView', text: title }, 0),
+    open(
+      {
+        ...frame,
+        type: 'webkit.WebView',
+        text: title,
+        states: ['enabled', ...(isLong ? ['scrollable'] : [])],
+      },
+      0,
+    ),
     ...views.map((view, index) => `${open(view, index)}</node>`),
     '</node></node></hierarchy>',
   ].join('');

@@ -102,6 +102,44 @@ test('a tap goes to the point on the screen, and the live view rests meanwhile',
   expect(saved).toHaveLength(1);
 });
 
+test.each([
+  ['beside a button', { y: 0, height: 300 }, 800, true],
+  ['a button', { y: 0, height: 300 }, 100, false],
+  ['a painted screen', { y: 0, height: 2400, type: 'android.view.View', text: '' }, 800, false],
+])('a tap on %s is told as what it hit', async (_, { y, height, ...element }, at, hasMissed) => {
+  const shown = {
+    type: 'android.widget.Button',
+    text: 'Send',
+    ...element,
+    rect: { x: 0, y, width: 1080, height },
+  };
+  const { run } = phone({ mobile_list_elements_on_screen: elements(shown) });
+  await run('mobile_screenshot');
+  const { response } = await run('mobile_tap', { x: 500, y: at, intent: 'Tap "Send"' });
+  expect(String(response.note).includes('neither a control nor a text')).toBe(hasMissed);
+});
+
+test.each([true, false])('a text that no field has taken is told as that: focused %s', async focused => {
+  const rect = { x: 0, y: 0, width: 1080, height: 100 };
+  const field = { type: 'android.widget.EditText', label: 'Name', text: '', focused, rect };
+  const { run } = phone({ mobile_list_elements_on_screen: elements(field) });
+  await run('mobile_screenshot');
+  const { response } = await run('mobile_type_text', { text: 'Ana', intent: 'Type the name' });
+  expect(String(response.note).includes('gone nowhere')).toBe(!focused);
+});
+
+test('whoever looks again gives a slow app some time', async () => {
+  const { run, asked } = phone();
+  const waits = async () => {
+    asked.length = 0;
+    await run('mobile_screenshot', { intent: 'See whether it has loaded' });
+    return asked.some(({ isGlimpse }) => isGlimpse);
+  };
+  expect([await waits(), await waits()]).toEqual([false, true]);
+  await run('mobile_press_button', { button: 'BACK' });
+  expect(await waits()).toBe(false);
+});
+
 test('a tap meets its target after the phone was turned', async () => {
   const { run, calls, screen } = phone();
   Object.assign(screen, { width: 2400, height: 1080 });

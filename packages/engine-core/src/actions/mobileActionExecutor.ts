@@ -20,7 +20,7 @@ import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
 import { PhoneProcess } from './phoneProcess.ts';
 import { PhoneReader } from './phoneReader.ts';
-import { hasGone, isScroll, PhoneScreen } from './phoneScreen.ts';
+import { hasGone, isScroll, MISSED, PhoneScreen } from './phoneScreen.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
 
@@ -38,6 +38,8 @@ const NOT_RUNNING = /not running|nothing to terminate/i;
 
 const UNPICTURED =
   'This app forbids pictures of its screen, so it is black on them. That is no fault of the app: go by the list of its elements.';
+
+const UNHEARD = 'No field had the focus when this was typed, so it may have gone nowhere.';
 
 const UNSEEN = 'The action was carried out, but the screen could not be captured afterwards';
 
@@ -89,6 +91,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   #hasLeftByItself = false;
   /** Since the last sight: where a finger went, or else what was done. */
   #deeds: unknown[] = [];
+  /** Of the latest action, if it was a look: the step that it was for. */
+  #lookedFor?: { step: number | undefined };
 
   constructor(
     host: Pick<TypedEmitter<AgentSessionEvents>, 'emit'>,
@@ -138,9 +142,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   async look(
     { id: sessionId, config }: Pick<ChatSession, 'id' | 'config'>,
     signal?: AbortSignal,
+    isUntouched = false,
   ): Promise<EnvState> {
     // The app may have been made ready anew.
-    this.#deeds.push('prepare');
+    if (!isUntouched) this.#deeds.push('prepare');
     const { seen } = await this.#withDevice(sessionId, 'look', () => this.#look(sessionId, signal));
     // The app may be gone before the agent does anything. Who fails to ask now does so before the first action.
     await this.#followApp({ sessionId, config, context: { signal } }).catch(() => {});
@@ -150,7 +155,11 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   async #carryOut(step: Step): Promise<Outcome> {
     const isLooking = kindOf(step.actionName) === 'look';
     const swiped = step.actionName === 'mobile_swipe' ? step.args.direction : undefined;
-    if (!isLooking) this.#deeds.push(swiped ?? step.actionName);
+    const isWaiting = isLooking && this.#isLookingAgain(step);
+    if (!isLooking) {
+      this.#deeds.push(swiped ?? step.actionName);
+      this.#lookedFor = undefined;
+    }
     requireLeaveToForget(step);
     if (RESTARTING.has(step.actionName)) {
       this.#process.forget();
@@ -164,7 +173,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const tap = tapPointOf(actionName, args);
     if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
     const act = () => this.#act(step);
-    const { told, clickTarget } = isLooking ? {} : await this.#withDevice(sessionId, actionName, act);
+    const { told, clickTarget, missed } = isLooking ? {} : await this.#withDevice(sessionId, actionName, act);
     // From here on it is a typed text like any other.
     if (kindOf(actionName) === 'secret') step.actionName = 'mobile_type_text';
     const typedIntoField = step.actionName === 'mobile_type_text' ? this.#screen.field?.name : undefined;
@@ -174,12 +183,16 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       await pause(BATCHED_DELAY, signal);
       return { told, metadata };
     }
-    if (!isLooking)
+    if (!isLooking || isWaiting)
       await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : this.#screen, signal);
     try {
       const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal));
       const crash = await this.#tellCrash(step);
-      const note = [sight.isUnpictured ? UNPICTURED : [], crash ?? []].flat().join(' ');
+      const unheard = this.#wentNowhere(step, sight) && UNHEARD;
+      // What has an effect has hit something.
+      const note = [!sight.isOther && missed, unheard, sight.isUnpictured && UNPICTURED, crash]
+        .filter(Boolean)
+        .join(' ');
       const effect = this.#effectOf(step, sight, clickTarget);
       return { ...sight, told, tap, metadata: { ...metadata, ...effect, ...(note && { note }) } };
     } catch (error) {
@@ -189,6 +202,13 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       const note = `${UNSEEN} (${reason}). Take a screenshot before you go on.`;
       return { told, tap, metadata: { ...metadata, note } };
     }
+  }
+
+  /** There is no tool to wait with, so an agent does it for a slow app. The runtime looks without an intent. */
+  #isLookingAgain({ sentArgs, context: { planStepIndex } }: Step): boolean {
+    const before = this.#lookedFor;
+    this.#lookedFor = { step: planStepIndex };
+    return before !== undefined && before.step === planStepIndex && sentArgs.intent !== undefined;
   }
 
   async #followApp(step: Asking): Promise<void> {
@@ -204,6 +224,13 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #processOf(step: Asking, packageName: string, known?: string, isCovered?: boolean): Promise<string> {
     return (await this.#call(step, 'mobile_follow_app', { packageName, known, isCovered })) ?? '';
+  }
+
+  /** Whoever taps a field's label types into nothing, and may blame the field. Painted ones are not listed. */
+  #wentNowhere({ actionName, args }: Step, { isOther, seen }: Sight): boolean {
+    const isTyped = actionName === 'mobile_type_text' && args.submit !== true && args.text !== '';
+    const isListed = seen.aiSnapshot !== undefined && !seen.canvasDominant;
+    return isTyped && isListed && !isOther && !this.#screen.field;
   }
 
   #effectOf(step: Step, { isOther }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
@@ -240,7 +267,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   // ---- On the device ----
 
-  async #act(step: Step): Promise<{ told?: string; clickTarget?: ClickTarget }> {
+  async #act(step: Step): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string }> {
     const { sessionId, actionName, projectId, config, context } = step;
     if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
     const app = config.mobileConfig?.appIdentifier ?? '';
@@ -257,10 +284,13 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const isTap = tapPointOf(actionName, args) !== undefined;
     if (isTap) await this.#demandGuest(step, Number(args.x), Number(args.y));
     const clickTarget = isTap ? this.#screen.touch(Number(args.x), Number(args.y)) : undefined;
+    // Of several actions in one answer, only the first one meets the screen as it was listed.
+    const isKnown = isTap && !clickTarget && this.#deeds.length === 1;
+    const missed = isKnown && this.#screen.hasMissed(Number(args.x), Number(args.y)) ? MISSED : undefined;
     const call = serverCallFor(actionName, args, config.mobileConfig);
     const answer = await this.#call(step, call.tool, call.args);
     // Of all others the device only repeats where it tapped, in its own units, and what it typed.
-    return { clickTarget, told: ANSWERING.has(actionName) ? answer : undefined };
+    return { clickTarget, missed, told: ANSWERING.has(actionName) ? answer : undefined };
   }
 
   /** While the agent thought, an "Undo" may have gone. What lies beneath would be tapped, and the app blamed for it. */
@@ -406,7 +436,7 @@ function requireLeaveToForget({ actionName, config }: Step): void {
   const keepsData = !isReinstalled(config.mobileConfig ?? {});
   if (!keepsData || !['mobile_clear_app_data', 'mobile_uninstall_app'].includes(actionName)) return;
   throw new Error(
-    'This project keeps what the app knows from test to test, so nothing of it may be deleted. Only the user can change that, by "Reinstall app before each test run" in the project settings.',
+    `This project keeps what the app knows from test to test, so nothing of it may be deleted, in the phone's own settings neither. Only the user can change that, by "Reinstall app before each test run" in the project settings.`,
   );
 }
 

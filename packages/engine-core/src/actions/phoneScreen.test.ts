@@ -54,6 +54,21 @@ test('what was scrolled out of view is still on the page, until something else h
   expect(look(screen, [text('Tea', 0)], 'down').aiSnapshot).not.toContain('Milk');
 });
 
+test('a list goes on until somebody has tried to scroll on in vain', () => {
+  const screen = new PhoneScreen();
+  const list = { type: 'widget.ScrollView', scrollable: true, rect: at(0, 200) };
+  const [top, end] = [
+    [text('Milk', 0), text('Bread', 50), list],
+    [text('Bread', 0), text('Tea', 50), list],
+  ];
+  const goesOn = (elements: ScreenElement[], swiped?: string) =>
+    look(screen, elements, swiped).goesOn ?? false;
+  expect([goesOn(top), goesOn(end, 'up'), goesOn(end, 'up'), goesOn(top, 'down')]).toEqual([
+    ...[true, true, false, false],
+  ]);
+  expect(goesOn([text('Other', 0), list])).toBe(true);
+});
+
 test('who scrolls on at the end of a list, or only looks again, has still seen all of it', () => {
   const screen = new PhoneScreen();
   const end = [text('Bread', 0), text('Tea', 50)];

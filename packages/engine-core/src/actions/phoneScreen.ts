@@ -27,6 +27,11 @@ const UNSEEN = /WebView$/;
 const LONGEST_NAME = 80;
 /** How much of the screen something without a word has to cover before its words tell little. */
 const DOMINANT_SHARE = 0.4;
+/** And what takes taps, to be no card but the background. */
+const GROUND_SHARE = 0.8;
+
+/** What an agent wanted to tap is its own word, and would be taken for what it has tapped. */
+export const MISSED = 'This tap went to a place where the app shows neither a control nor a text.';
 
 interface Thing {
   role: string;
@@ -56,7 +61,7 @@ interface Glimpse {
 
 type Shown = Pick<
   EnvState,
-  'aiSnapshot' | 'snapshotKind' | 'unread' | 'canvasDominant' | 'domChanges' | 'changes'
+  'aiSnapshot' | 'snapshotKind' | 'unread' | 'canvasDominant' | 'goesOn' | 'domChanges' | 'changes'
 > & {
   /** Whether anything is other than at the last sight. Unknown where only colours may be. */
   isOther?: boolean;
@@ -67,6 +72,8 @@ export class PhoneScreen {
   #things: readonly Thing[] = [];
   /** With what was scrolled out of view: a browser tells all of a page, too. */
   #page: readonly Thing[] = [];
+  /** The agent has tried to scroll on, and nothing came. */
+  #isAtEnd = false;
   #picture = '';
   #field: Thing | undefined;
   #size = 0;
@@ -102,10 +109,13 @@ export class PhoneScreen {
     const isStill = isUntouched && before.length > 0 && changes.length === 0;
     if (scroll) this.#page = joined(this.#page, things, scroll);
     else if (!isStill) this.#page = things;
+    if (scroll) this.#isAtEnd &&= swiped !== 'up';
+    else this.#isAtEnd = isStill && (this.#isAtEnd || swiped === 'up');
     const aiSnapshot = writeOutline(nodesOf(this.#page)).join('\n');
     return {
       ...(aiSnapshot ? { aiSnapshot, snapshotKind: 'full' } : { unread: 'blank' }),
       ...(isPainted(things, this.#size) && { canvasDominant: true }),
+      ...(!this.#isAtEnd && elements.some(({ scrollable }) => scrollable) && { goesOn: true }),
       ...(domChanges && { domChanges }),
       ...(changes.length > 0 && { changes, isOther: true }),
       ...(changes.length === 0 && isSamePicture && { isOther: false }),
@@ -122,8 +132,8 @@ export class PhoneScreen {
 
   /** What is at a point, if only another look can tell whether it is still there. */
   guestAt(x: number, y: number): Thing | undefined {
-    const thing = this.#thingAt(x, y);
-    return this.#guests.find(guest => thing && isSame(guest, thing));
+    const things = this.#thingsAt(x, y);
+    return this.#guests.find(guest => things.some(thing => isSame(guest, thing)));
   }
 
   /** The control at a point in the device's own pixels, or else the text there. Nothing where nothing is known. */
@@ -137,13 +147,26 @@ export class PhoneScreen {
     return { tag: '', role, text: name, accessibleName: name, disabled: element.enabled === false };
   }
 
-  #thingAt(x: number, y: number): Thing | undefined {
-    const hit = this.#things
+  /** The smallest one first. */
+  #thingsAt(x: number, y: number): Thing[] {
+    return this.#things
       .filter(({ area, element }) => !element.covered && isWithin({ x, y, width: 0, height: 0 }, area))
       .toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
+  }
+
+  #thingAt(x: number, y: number): Thing | undefined {
+    const hit = this.#thingsAt(x, y);
     // Many apps take taps on all of the screen, to put the keyboard away.
     const isMeant = (thing: Thing) => isControl(thing) && sizeOf(thing.area) < DOMINANT_SHARE * this.#size;
     return hit.find(isMeant) ?? hit.find(({ name }) => name);
+  }
+
+  /** Of a screen that tells nothing, or that is painted there, nobody knows. */
+  hasMissed(x: number, y: number): boolean {
+    const isGround = ({ area, element }: Thing) =>
+      sizeOf(area) >= (element.clickable ? GROUND_SHARE : DOMINANT_SHARE) * this.#size &&
+      this.#wordsIn(area) !== '';
+    return this.#things.length > 0 && this.#thingsAt(x, y).every(isGround);
   }
 
   /** Whether whatever came after the app may be anybody's: links are no buttons to the phone. */

@@ -23,6 +23,8 @@ export interface EnvState {
   documentId?: string;
   /** A canvas covers much of the viewport, so the outline tells little. */
   canvasDominant?: boolean;
+  /** More lies further down, where nobody has looked. Of phones only: a browser tells all of a page. */
+  goesOn?: boolean;
   /** Full-page screenshots only. */
   captureMode?: CaptureMode;
   metadata?: EnvStateMetadata;

@@ -49,6 +49,8 @@ export interface ScreenElement {
   selected?: boolean;
   enabled?: boolean;
   clickable?: boolean;
+  /** It holds more than is in view. */
+  scrollable?: boolean;
   /** It lies beneath the keyboard, which takes all taps there. */
   covered?: boolean;
   /** Its app forbids pictures, as those of banks do, and is black on them. */

@@ -87,7 +87,7 @@ export const phoneTroubleIn = (text: string): string | undefined =>
 /** An error of the host comes with its name in front. */
 const withoutName = (text: string): string => text.trim().replace(/^\w*Error: /, '');
 
-/** The phone went away in the middle of the work, and did not come back. Its message tells the user what to do. */
+/** The phone went away in the middle of the work, or cannot do what it takes. Its message tells the user what to do. */
 export class PhoneLostError extends Error {
   override readonly name = 'PhoneLostError';
 }

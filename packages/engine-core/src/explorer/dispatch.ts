@@ -146,11 +146,12 @@ function refuseForeignTool(
   return answer({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
 }
 
-/** Whoever reads later what was done knows no refs. */
-function withTargetName({ args }: ToolCall, { response }: ToolCallResult): ToolCall['args'] {
+/** Whoever reads later what was done knows no refs, and may not take for a fact what the agent wanted to tap on a phone. */
+function withTargetName({ name: tool, args }: ToolCall, { response }: ToolCallResult): ToolCall['args'] {
   const { clickTarget, typedIntoField } = response;
   const name = isRecord(clickTarget) ? clickTarget.accessibleName || clickTarget.text : typedIntoField;
-  return { ...args, label: args.label || name };
+  const meant = isMobileAction(tool) && args.intent ? `(meant: ${args.intent})` : undefined;
+  return { ...args, label: args.label || name || meant };
 }
 
 async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {

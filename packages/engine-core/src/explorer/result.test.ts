@@ -39,6 +39,7 @@ test.each([
   ['scroll_to_top', {}, 'scroll(scroll_to_top)'],
   ['report_issue', { title: 'Broken' }, 'report_issue'],
   ['mobile_tap', { x: 500, y: 120, intent: 'Open the cart' }, 'Open the cart'],
+  ['mobile_tap', { x: 500, y: 120, intent: 'Pay and check the receipt', label: 'Help' }, 'mobile_tap Help'],
 ])('%s %j reads "%s"', (name, args, expected) => {
   expect(formatLoopAttempt(name, args)).toBe(expected);
 });

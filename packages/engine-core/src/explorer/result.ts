@@ -167,7 +167,9 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     case 'scroll_to_top':
       return `scroll(${direction || toolName})`;
     default:
-      // On a phone a point says nothing to people, and every tap would look like the one before.
-      return (isMobileAction(toolName) && textArgument(input.intent)) || toolName;
+      if (!isMobileAction(toolName)) return toolName;
+      if (label) return toolName === 'mobile_type_text' ? `type into ${label}` : `${toolName} ${label}`;
+      // A point says nothing to people, and every tap would look like the one before.
+      return textArgument(input.intent) || toolName;
   }
 }

@@ -16,6 +16,7 @@ import { showLife } from './runRecord.ts';
 import { recordClick, refuseForbiddenClick } from './steps/clicks.ts';
 import { useStepAccount } from './steps/credentials.ts';
 import { handleSignalStep, noteQuietError } from './steps/currentStep.ts';
+import { demandKeys } from './steps/phoneKeys.ts';
 import { handleBlocked, handleReportIssue, handleSaveToMemory, readRefusalFirst } from './steps/reports.ts';
 import { recordSignIn } from './steps/signInCapture.ts';
 import { readUserFirst } from './steps/unreadMessages.ts';
@@ -156,6 +157,7 @@ async function carryOut(run: PlanRun, given: ToolCall, context: ToolCallContext)
   const call = STAMPS.reduce((stamped, stamp) => stamp(run, stamped, context), given);
   const result = await runtime.actionPaths.executeAction(call, context);
   if (result.isMetaTool) return result;
+  if (context.isMobile) demandKeys(run, call, result);
   for (const record of RECORDERS) {
     try {
       await record(run, call, context, result);

@@ -41,6 +41,8 @@ export interface Look {
   isChangedByAgent?: true;
   /** The page draws itself, so that its outline does not tell what it shows. */
   canvasDominant: boolean;
+  /** More lies further down, where the agent has not looked. */
+  goesOn?: boolean;
   /** Empty on a phone. */
   url: string;
   /** Base64. */

@@ -60,10 +60,11 @@ const chosenFor = (deviceId: string): MobileConfig => {
 };
 
 test.each<[string, MobileConfig, boolean]>([
-  ["an app in use on a person's own phone keeps its data", { deviceId: 'R5CT' }, false],
-  ['one that was built for the test does not', { deviceId: 'R5CT', apkPath: '/shop.apk' }, true],
-  ['nor does any on an emulator', { deviceId: 'emulator-5554' }, true],
-  ['also where an older version has ticked it', { deviceId: 'R5CT', shouldReinstallApp: true }, false],
+  ["an app on a person's own phone keeps its data", { deviceId: 'R5CT' }, false],
+  ['also when it gets a new build', { deviceId: 'R5CT', apkPath: '/shop.apk' }, false],
+  ['and where an older version has ticked it', { deviceId: 'R5CT', shouldReinstallApp: true }, false],
+  ['and on each iPhone', { platform: 'ios', deviceMode: 'device', deviceUdid: 'p' }, false],
+  ['none does on an emulator', { deviceId: 'emulator-5554' }, true],
   ['unless the user has chosen it', chosenFor('R5CT'), true],
   ['for just this phone', { ...chosenFor('R6'), deviceId: 'R5CT' }, false],
 ])('%s', async (_, config, isReinstalled) => {

@@ -191,7 +191,7 @@ function appLines(config: MobileConfig, init: MobileSessionInitResult | undefine
 }
 
 const KEEPS_DATA =
-  'The app keeps what it has stored from test to test: it may be signed in already, and hold earlier entries.';
+  'The app keeps what it has stored from test to test: it may be signed in already, and hold earlier entries. That is no fault of it. Where you are to sign in, sign out first.';
 
 const launchNote = ({ appLaunched }: MobileSessionInitResult): string =>
   appLaunched ? ' (freshly launched)' : ' (already open and visible on screen — start testing immediately)';

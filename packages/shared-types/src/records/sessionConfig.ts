@@ -47,17 +47,18 @@ export interface MobileConfig {
   mobileAgentMode?: MobileAgentMode;
 }
 
-/** An app without a file on a person's own phone is one that they use, with their letters and pictures in it. */
-function appInUse({ deviceMode, deviceId = '', apkPath, appIdentifier }: MobileConfig): string | undefined {
-  const isInUse = deviceMode === 'connected' && !deviceId.startsWith('emulator-') && !apkPath;
+/** On a person's own phone, an app may hold their letters and pictures, also where a file brings its next build. */
+function appInUse({ deviceMode, deviceId = '', appIdentifier }: MobileConfig): string | undefined {
+  const isInUse = deviceMode === 'connected' && !deviceId.startsWith('emulator-');
   return isInUse ? `${deviceId} ${appIdentifier ?? ''}` : undefined;
 }
 
 /** Older projects have it ticked without anybody's choice, and others for another phone: no app in use is emptied for that. */
 export function isReinstalled(config: MobileConfig): boolean {
-  const { shouldReinstallApp = true, emptiedAppInUse } = config;
+  const { deviceMode, shouldReinstallApp = true, emptiedAppInUse } = config;
   const inUse = appInUse(config);
-  return shouldReinstallApp && (inUse === undefined || emptiedAppInUse === inUse);
+  // Nobody can empty an app on an iPhone.
+  return shouldReinstallApp && deviceMode !== 'device' && (inUse === undefined || emptiedAppInUse === inUse);
 }
 
 /** What the user's choice changes. */
@@ -118,6 +119,8 @@ export interface SessionConfig {
   initialUrl?: string;
   /** The project's address, in whose place the user has named `initialUrl` for this chat. */
   replacedUrl?: string;
+  /** The host whose certificate browsers refuse, and which the user wants tested all the same. */
+  acceptedCertificateOf?: string;
   /** Kept with every chat for hosts whose agents search the web. Nothing here reads it. */
   searchEngineUrl?: string;
   highlightMouse?: boolean;

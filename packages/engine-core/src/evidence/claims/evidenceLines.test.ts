@@ -32,7 +32,7 @@ test('the judge reads what the browser alone knows: keys, answered dialogs, and 
     `   - ${note}`,
     '2. click "Send"',
     '   - the browser held the form back and told people so, as these fields were not filled in properly: City',
-    '3. key combination Control+z (Take it back)',
+    '3. key combination Control+z (meant: Take it back)',
   ]);
 });
 

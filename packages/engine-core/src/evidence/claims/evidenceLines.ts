@@ -87,7 +87,8 @@ function nameAction({
   url,
 }: EvidenceAction): string {
   const name = label || clickTarget?.accessibleName || clickTarget?.text;
-  const aim = toolName === 'navigate' ? url : name ? `"${name}"` : intent && `(${intent})`;
+  // Where nothing was hit that has a name, only the agent's own word is left, and it may have missed.
+  const aim = toolName === 'navigate' ? url : name ? `"${name}"` : intent && `(meant: ${intent})`;
   const input = [
     typed && `with "${typed}"`,
     pressedEnter && 'and Enter',

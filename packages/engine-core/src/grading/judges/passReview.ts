@@ -159,7 +159,7 @@ function partThat(holds: (text: string) => boolean, record: string): string {
 }
 
 const ON_PHONES = `
-These are records of a phone. They do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. This goes for no other check.
+These are records of a phone. They do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. And where more lay further down, a check that something is gone or is nowhere is "unknown" until somebody has scrolled there. This goes for no other check.
 `;
 
 const buildQuestion = ({ pages, pictures, actions = [], checks, isPhone }: PassReview): string =>

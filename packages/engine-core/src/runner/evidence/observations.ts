@@ -79,6 +79,7 @@ const newLook = (run: PlanRun, actionName: string, observation: EnvState): Look 
   outlineKind: observation.snapshotKind,
   unread: observation.unread,
   canvasDominant: observation.canvasDominant === true,
+  goesOn: observation.goesOn,
   url: observation.url,
   picture: observation.screenshot || undefined,
   captureMode: observation.captureMode,

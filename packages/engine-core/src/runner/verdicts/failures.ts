@@ -1,7 +1,8 @@
-// Checks that the agent has failed while the page may bear them out: it has overlooked a value, or was too early. Who insists
-// is believed.
+// Checks that the agent has failed while the page may bear them out: it has overlooked a value, was too early, or has not
+// scrolled. Who insists is believed.
 import { demandedPinOf } from '../../plans/pinnedValues.ts';
 import { waitLiteralHasSignificantTokens } from '../../plans/planLiterals.ts';
+import { showsItsQuotes } from '../../reading/shownQuotes.ts';
 import { showsPin } from '../evidence/shownTexts.ts';
 import type { PlanRun } from '../planRun.ts';
 import { hasChangedSince } from './lastLook.ts';
@@ -27,13 +28,21 @@ export const questionFailures: Stage = report => {
   return slips.length > 0 ? askAboutFailures(slips) : undefined;
 };
 
-function reasonToDoubt(run: PlanRun, { facts }: StepReport, { criterion }: Grade): string | undefined {
+function reasonToDoubt(
+  run: PlanRun,
+  { facts, note }: StepReport,
+  { criterion, said }: Grade,
+): string | undefined {
   const value = demandedPinOf(criterion, run.tokenValues);
   // A "1" stands on most pages.
   if (value && waitLiteralHasSignificantTokens(value) && showsPin(run, facts, criterion!)) {
     return `the page shows "${value}"`;
   }
-  return hasChangedSince(run, facts) ? 'the page has changed since you looked at it' : undefined;
+  if (hasChangedSince(run, facts)) return 'the page has changed since you looked at it';
+  const last = facts.looks.at(-1);
+  const told = [note, said.note, said.observed && `"${said.observed}"`].filter(Boolean).join(' ');
+  const mayBeThere = last?.goesOn && !showsItsQuotes(last.outline, told);
+  return mayBeThere ? 'the screen goes on further down, where you have not looked' : undefined;
 }
 
 function askAboutFailures(slips: readonly Slip[]): SendBack {

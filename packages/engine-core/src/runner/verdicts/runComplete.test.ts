@@ -593,6 +593,18 @@ test.each<[string, PlanStep, string, string[]]>([
   },
 );
 
+test('a failed check is questioned where a screen goes on further down', async () => {
+  const pages = cart('€540.00');
+  const page = observed({ aiSnapshot: pages['/']!.outline, snapshotKind: 'full', goesOn: true });
+  const during = (run: PlanRun) =>
+    recordLook(run, { name: 'screenshot', args: {} }, {} as ToolCallContext, {
+      response: { status: 'ok' },
+      ...page,
+    });
+  const { answers } = await insist({ steps: [verify(TOTAL)], pages }, [FAILED], { status: 'failed', during });
+  expect(answers).toEqual(['failure_in_doubt', 'ok']);
+});
+
 test('a failed check is questioned where the page has changed since the look', async () => {
   const runner = newRunner({ steps: [verify(LAMP)], pages: cart('is being worked out') });
   await lookedAt(runner);

@@ -15,6 +15,7 @@ import { judgeLearnedValues } from './judges/learnedValues.ts';
 import { verifyPredicates } from './judges/predicates.ts';
 import { reviewPasses } from './judges/reviewPasses.ts';
 import { compareScreens } from './judges/screens.ts';
+import { tellKeptData } from './keptData.ts';
 import { lookOnceMore } from './lastLook.ts';
 import { overlookMereWarnings } from './mereWarnings.ts';
 import { attachPictures } from './pictures.ts';
@@ -48,6 +49,7 @@ export const STAGES: readonly Stage[] = [
   capReportedIssues,
   askWhatFailed,
   tellUnreadMail,
+  tellKeptData,
   capUnchecked,
   checkSetupNotes,
   checkEpochs,
@@ -63,6 +65,7 @@ export const ADDITIONS: ReadonlySet<Stage> = new Set([
   questionFailures,
   askWhatFailed,
   tellUnreadMail,
+  tellKeptData,
   attachPictures,
   compareScreens,
   checkSetupNotes,

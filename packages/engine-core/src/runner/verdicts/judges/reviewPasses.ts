@@ -147,7 +147,7 @@ const doubtsOf = ({ missing, isPictured, doubts }: Claim): string[] => [
 
 const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
 const NOT_SEEN =
-  'a phone does not tell what the server answered, where a link leads, or each message that has gone at once, and no page shows it';
+  'a phone does not tell what the server answered, where a link leads, each message that has gone at once, or what lies further down until somebody scrolls to the end, and no page shows it';
 
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));

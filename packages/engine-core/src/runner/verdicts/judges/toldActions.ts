@@ -33,7 +33,7 @@ export function tellActions(run: PlanRun, about: string): string[] {
 function stepOf({ looks, steps }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined {
   const look = looks.findLast(({ at, actionName }) => at <= timestamp && actionName === toolName);
   const begun = steps
-    .filter(({ startedAt = Number.POSITIVE_INFINITY }) => startedAt <= timestamp)
+    .filter(({ startedAt = Number.POSITIVE_INFINITY }) => startedAt < timestamp)
     .toSorted((one, other) => one.startedAt! - other.startedAt!)
     .at(-1);
   return begun && (look?.at ?? 0) < begun.startedAt! ? begun.index : look?.step;

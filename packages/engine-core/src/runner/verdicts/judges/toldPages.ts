@@ -5,7 +5,9 @@ import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 import type { Look } from '../../planRun.ts';
 import { breathe } from '../breathe.ts';
 
-export type SeenPage = Partial<Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent' | 'outlineKind'>> &
+export type SeenPage = Partial<
+  Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent' | 'outlineKind' | 'goesOn'>
+> &
   Pick<Look, 'outline'>;
 
 /** What speaks for a check. */
@@ -55,6 +57,7 @@ export async function tellPages(
     epoch = 0,
     isChangedByAgent,
     outlineKind,
+    goesOn,
   }: SeenPage): Promise<Sheet> => {
     await breathe();
     const place = [
@@ -67,6 +70,7 @@ export async function tellPages(
       ...(outlineKind === 'incremental'
         ? ['Only what had just come or changed is told here. The actions tell what went']
         : []),
+      ...(goesOn ? ['More lay further down, where nobody had looked'] : []),
     ];
     const lines = foldRecords(linesOfPage(markRows(withoutMoves(outline))));
     const text = [...place, ...lines].join('\n');
@@ -78,9 +82,10 @@ export async function tellPages(
   };
   const numbered: NumberedView[] = [];
   for (const { about, before, own } of views) {
-    const earlier = before && (await sheetOf(before));
+    const earlier = before && (await sheetOf({ ...before, goesOn: false }));
     const seen: Sheet[] = [];
-    for (const page of own) seen.push(await sheetOf(page));
+    // Who has scrolled on since has looked there.
+    for (const page of own) seen.push(await sheetOf({ ...page, goesOn: page === own.at(-1) && page.goesOn }));
     const latest = seen.at(-1);
     for (const sheet of earlier ? [earlier, ...seen] : seen) {
       sheet.about.push(about);

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { PlanRun } from '../../planRun.ts';
+import { tellActions } from './toldActions.ts';
+
+test('an action is told under its step, also when the next step begins in the same moment', () => {
+  const clicks = [
+    { step: 1, label: 'Add vase', from: 100, to: 180 },
+    { step: 2, label: 'Add tulips', from: 180, to: 260 },
+    { step: 3, label: 'Pay', from: 260, to: 340 },
+  ];
+  const run = {
+    steps: clicks.map(({ step: index, from: startedAt }) => ({ index, startedAt })),
+    looks: clicks.map(({ step, to }) => ({ step, actionName: 'click', at: to - 1 })),
+    runtime: {
+      loopEvidence: {
+        actionsOfRun: clicks.map(({ label, to: timestamp }) => ({
+          ...{ toolName: 'click', label, timestamp },
+          changes: [],
+        })),
+      },
+    },
+  };
+  const told = tellActions(run as unknown as PlanRun, '').join('\n');
+  expect(told.match(/step \d|Add vase|Add tulips|Pay/g)).toEqual([
+    ...['step 1', 'Add vase', 'step 2', 'Add tulips', 'step 3', 'Pay'],
+  ]);
+});

@@ -1,0 +1,23 @@
+import { chooseReinstall, type MobileConfig } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { tellKeptData } from './keptData.ts';
+import type { Report } from './report.ts';
+
+const own: MobileConfig = { deviceMode: 'connected', deviceId: 'R5CT', appIdentifier: 'com.shop' };
+
+test.each<[string, MobileConfig, string, boolean]>([
+  ["a failure on a person's own phone", own, 'failed', true],
+  ['a pass', own, 'passed', false],
+  [
+    'a failure where each run begins with an empty app',
+    { ...own, ...chooseReinstall(own, true) },
+    'failed',
+    false,
+  ],
+])('earlier entries are named as a reason for %s', async (_, mobileConfig, reported, isNamed) => {
+  const step = { facts: { isVerify: true }, reported, note: 'There are 2 stamps.' };
+  const run = { session: { config: { platform: 'mobile', mobileConfig } } };
+  await tellKeptData({ run, steps: [step] } as unknown as Report);
+  expect(step.note.startsWith('There are 2 stamps.')).toBe(true);
+  expect(step.note.includes('earlier entry')).toBe(isNamed);
+});
