@@ -41,7 +41,7 @@ const PLACES: Readonly<Record<string, string>> = {
   'dana@shop.test (kettle7)': `(?<login>mail) ${LINK}* (?<secret>odd)`,
   'dana@shop.test with "kettle"': `(?<login>mail) with (?<secret>quote) ${END}`,
   'login dana/kettle7': `${ACCOUNT} (?:${LINK}|the|as)* ${WHO} (?:slash|${COLON}) ${ODD} (?!comma the? password)`,
-  'login: dana, kettle7': `${ACCOUNT} (?:${LINK}|the)* ${LINK} the? ${WHO} (?:comma|and)? ${ODD}`,
+  'login: dana, kettle7': `${ACCOUNT} (?:${LINK}|the)* ${LINK} the? ${WHO} (?:comma|and) ${ODD}`,
   'log in as dana (kettle7)': `as ${WHO} open ${ODD} close`,
   'login with dana/kettle': `${ACCOUNT} (?:of the? word)? (?:${COLON}|open|is|with)+ (?<login>word|the) slash (?<secret>word|the) ${END}`,
   'login dana:kettle': `${ACCOUNT} ${LINK}* ${WHO} tie (?<secret>word) ${END}`,
@@ -143,6 +143,20 @@ export const IN_ANSWER_WITH_LOGIN: readonly Frame[] = framesOf({
 export const IN_STEP: readonly Frame[] = framesOf({
   'enter "kettle" into the password field': `${ODD} to the? password`,
   'try the login page with dana and kettle7': `signIn talk with ${WHO} and ${ODD}`,
+});
+
+/** "copper kettle", up to where the sentence pauses */
+const FEW = '(?<secret>(?:word|odd){1,3}(?=stop|comma|open|close|line|$)|word|odd)';
+
+/** Where a password could stand, and many another word. */
+export const MAYBE: readonly Frame[] = framesOf({
+  'dana@shop.test, kettle gets you in': `(?<login>mail) (?:and|with|slash|comma|colon|tie|dash|open|line)+ the? ${FEW}`,
+  'with dana and kettle you get in': `(?:with|account|user|colon) the? ${WHO} (?:and|with|slash|comma|tie|dash|open|line)+ the? ${FEW}`,
+  "it's kettle now": `(?:(?<!user)(?:is|colon|tie)|owner|to|slash|dash|password) (?:talk|the|is)* (?<secret>word|odd) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|of|is|slash|dash|signIn)`,
+  'and the magic word kettle':
+    '(?:is|with|and|comma|colon|password|to) talk? the? word (?<secret>word|odd) (?=stop|comma|close|line|dash|$)',
+  'with the old password kettle': 'password (?:word|state) (?<secret>word|odd)',
+  'the word is "copper kettle"': '(?!said) (?<secret>quote)',
 });
 
 const LOGINS = [

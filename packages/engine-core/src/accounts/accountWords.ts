@@ -37,7 +37,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     signIn:
       'log(?:ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:ing)?[ -]?(?:in|on)|get(?:ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
     is: 'is (?:called|named)|is|being|should be|ha[sd] been|are|was|would be|reads|as follows',
-    with: 'with|using|use|via|by|enter|type|take|try',
+    with: 'with|using|use|enter|type|take|try',
     as: 'as',
     of: 'for|of',
     to: 'to|into',
@@ -62,7 +62,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     signIn:
       '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:he|hi)?r?ein(?:zu)?kommen|rein|(?:melde|logge?) (?:dich|euch)',
     is: 'ist|sind|wurde|lautet|lauten|war|heißt|wie folgt',
-    with: 'mit|nutze|verwende|benutze|nimm|per|über',
+    with: 'mit|nutze|verwende|benutze|nimm',
     as: 'als',
     of: 'für|vo[nm]',
     to: 'zu[mr]?|auf|in|dazu|dafür',
@@ -81,7 +81,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     signIn:
       'connecte(?:z|r)?(?:[- ](?:toi|vous))?|connexion|identifie(?:z|r)?(?:[- ](?:toi|vous))?|entre[rz]?(?= avec)',
     is: "s['’]appelle|(?:c['’])?est|sont|était",
-    with: 'avec|utilise[rz]?|prends|par|entre[rz]?|saisis',
+    with: 'avec|utilise[rz]?|prends|entre[rz]?|saisis',
     as: 'en tant que|comme',
     of: 'de|du|pour',
     to: 'à|en',

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
 import {
+  keepTypedAccounts,
   secretsInAnswer,
   typedAccountsIn,
   typedAccountsInAnswer,
@@ -289,6 +290,29 @@ test.each([
   ['Try the login page with dora and Tulip-45', ['Tulip-45']],
 ])('what a step types as a password: %s', (text, passwords) => {
   expect([...new Set(typedPasswordsIn(text))]).toEqual(passwords);
+});
+
+test.each([
+  ['Test the form. Basic auth: preview / kettle-7', ['preview']],
+  ['Die Seite hat Basic Auth: Benutzer preview, Passwort kettle-7. Teste das Formular.', ['preview']],
+  ['HTTP-Auth\nUser: preview\nPass: kettle-7\n\nApp login\nUser: anna\nPass: otter-5', ['preview']],
+  ['preview / kettle-7 is for the basic auth, anna / otter-5 for the app', ['preview']],
+  ['Test that basic auth is off. Log in as anna / otter-5', []],
+  ['Test account: anna / otter-5 (no basic auth needed)', []],
+])('whose sign-in the server itself asks for: %s', (text, logins) => {
+  const ofServer = typedAccountsIn(text).filter(({ isOfServer }) => isOfServer);
+  expect(ofServer.map(({ login }) => login)).toEqual(logins);
+});
+
+test('a note on what the server asks for makes no account of the app', async () => {
+  const [upsertProjectCredential, setSiteSignIn] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  const text = 'Staging has basic auth: preview / kettle-7. The admin is root@shop.test / otter-5.';
+  const note = { text, isNote: true, app: 'https://stage.shop.test/' };
+  const kept = await keepTypedAccounts({ upsertProjectCredential, setSiteSignIn }, 'p1', note);
+  const signIn = { origin: 'https://stage.shop.test', username: 'preview', password: 'kettle-7' };
+  expect(setSiteSignIn.mock.calls).toEqual([['p1', signIn]]);
+  expect(upsertProjectCredential.mock.calls).toEqual([['p1', 'root@shop.test', 'otter-5']]);
+  expect(kept.text).toMatch(/preview \/ \[stored password\].*\[project credential "root@shop.test"\]/);
 });
 
 test('a text is told without its password, and with the same word elsewhere', () => {

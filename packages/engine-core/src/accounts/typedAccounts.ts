@@ -3,7 +3,7 @@
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { JUST_NOT, matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
-import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET } from '../sinks/hiding.ts';
+import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
 import {
   findPlaces,
   IN_ANSWER,
@@ -16,7 +16,8 @@ import {
 } from './accountPlaces.ts';
 import { ACCOUNT_WORDS } from './accountWords.ts';
 import { freeName, meansAccount, nameForLogin, signsInAs } from './projectCredentials.ts';
-import { isEmailLike } from './testingEmailPolicy.ts';
+import { askedForByServer, signInTold } from './serverSignIn.ts';
+import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
@@ -35,6 +36,8 @@ export interface TypedAccount {
   isWrong: boolean;
   /** It may be an ordinary word. */
   isGuess: boolean;
+  /** The app has no form for it. */
+  isOfServer?: true;
 }
 
 // ---- Reading
@@ -49,7 +52,7 @@ const ADDRESS = new RegExp(
   'giu',
 );
 /** Every other word stays where it is. */
-const withoutAddresses = (text: string): string =>
+export const withoutAddresses = (text: string): string =>
   text.replace(ADDRESS, address => ' '.repeat(address.length));
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
@@ -63,6 +66,8 @@ const SUBJECT = new RegExp(
   'iu',
 );
 
+export const speaksOfAccount = (text: string): boolean => SUBJECT.test(text);
+
 /** In the order of the text. Each turn looks at the same messages again. */
 export const typedAccountsIn = remembering(1_000_000, text =>
   SUBJECT.test(text) ? readAccounts(text, IN_TEXT) : [],
@@ -73,8 +78,9 @@ export function typedAccountsInAnswer(question: string, answer: string): readonl
   const found = typedAccountsIn(answer);
   if (!question || NO_ANSWER.test(answer)) return found;
   const asked = readWords(question).signs;
-  if (found.length === 0 && ASKS_FOR_PASSWORD.test(asked)) return readAccounts(answer, IN_ANSWER);
-  return ASKS_FOR_ACCOUNT.test(asked) ? readAccounts(answer, [...IN_ANSWER_WITH_LOGIN, ...IN_TEXT]) : found;
+  const bare = found.length === 0 && ASKS_FOR_PASSWORD.test(asked) ? readAccounts(answer, IN_ANSWER) : [];
+  if (bare.length > 0 || !ASKS_FOR_ACCOUNT.test(asked)) return [...found, ...bare];
+  return readAccounts(answer, [...IN_ANSWER_WITH_LOGIN, ...IN_TEXT]);
 }
 const ASKS_FOR_PASSWORD = new RegExp(rowPattern('password').source);
 const ASKS_FOR_ACCOUNT = new RegExp(rowPattern('account|signIn|user').source);
@@ -107,11 +113,22 @@ function readAccounts(
     [],
   );
   const guesses = frames.filter(frame => frame.isGuess);
-  return (guesses.length > 0 ? find(guesses, found) : found).map(place => {
-    const { login, secret, start, isKey = false, isGuess = false, isWrong } = place;
-    const owner = login === undefined ? undefined : row.words[login];
+  const all = guesses.length > 0 ? find(guesses, found) : found;
+  const owners = all.map(({ login }) => (login === undefined ? undefined : row.words[login]));
+  const ends = all.map(
+    ({ start, secret }, index) =>
+      [
+        Math.min(start, owners[index]?.start ?? start),
+        Math.max(start + secret.length, owners[index]?.end ?? 0),
+      ] as const,
+  );
+  const ofServer = askedForByServer(text, ends);
+  return all.map(({ secret, start, isKey = false, isGuess = false, isWrong }, index) => {
+    const owner = owners[index];
     const name = owner && { login: text.slice(owner.start, owner.end) };
-    return { ...name, secret, start, isKey, isGuess, isWrong };
+    // Servers know people by short names.
+    const isOfServer = name && ofServer[index] && !isEmailLike(name.login) && { isOfServer: true as const };
+    return { ...name, secret, start, isKey, isGuess, isWrong, ...isOfServer };
   });
 }
 
@@ -155,13 +172,30 @@ const REFUSED = new RegExp(
 
 const TOLD = new RegExp(`(?:[:=/|\\n]|${ACCOUNT_WORDS.is})\\s*["'“„«]?$`, 'iu');
 
+/** "Check whether dana / kettle …" */
+const IS_CHECKED = /(?<!\p{L})(?:if|whether|that|ob|dass|si|qu(?:e|['’])|che|czy|что|ли)(?!\p{L})|[?？]/iu;
+
 /**
  * "Dana's password is kettle" or "dana / kettle", and not "Does dana get in with the old password kettle?": a test may use
  * whatever password it likes, and the right one must be there afterwards.
  */
-export const isTold = (text: string, { login, start, secret }: TypedAccount): boolean =>
-  login === undefined ||
-  (TOLD.test(text.slice(0, start)) && !REFUSED.test(text.slice(start + secret.length).split('\n')[0]!));
+function isTold(text: string, account: TypedAccount): boolean {
+  if (account.login === undefined) return true;
+  const { start, secret } = account;
+  const [before, behind] = sentenceAround(text, account);
+  const [line] = text.slice(start + secret.length).split('\n');
+  const isTested = IS_CHECKED.test(before) || /[?？]/.test(behind) || REFUSED.test(`${before} ${line}`);
+  return TOLD.test(text.slice(0, start)) && !isTested;
+}
+
+const sentenceAround = (
+  text: string,
+  { start, secret }: Pick<TypedAccount, 'start' | 'secret'>,
+): [before: string, behind: string] => [
+  text.slice(0, start).split(SENTENCE_END).at(-1)!,
+  text.slice(start + secret.length).split(SENTENCE_END)[0]!,
+];
+const SENTENCE_END = /(?<=[.!?])\s|\n/;
 
 /** "See that kettle-7 is refused for dana" */
 export const isOfRefusal = (text: string, secret: string): boolean =>
@@ -173,11 +207,28 @@ export const isOfRefusal = (text: string, secret: string): boolean =>
 export const isDistinct = (secret: string): boolean =>
   secret.length >= SHORTEST_DISTINCT_SECRET && /[^\p{L}]/u.test(secret);
 
-/** Whatever is no distinct secret, or also somebody's name, gives way only where it is a password. */
-export function withoutPasswords(
+/** No word by which people speak of accounts, or of what a password is like. */
+export const isOwnWord = (word: string): boolean => ONE_WORD.test(readWords(word).signs);
+const ONE_WORD = new RegExp(rowPattern('^ (?:word|odd) $').source);
+
+/** A plain word that is known to be a password, behind `lead` and whatever else may lead to one: "you need dana and kettle". */
+export function replaceWord(
   text: string,
-  accounts: readonly TypedAccount[],
-  standIn: (account: TypedAccount) => string,
+  { word, lead }: { word: string; lead: string },
+  standIn: string,
+): string {
+  if (!text.includes(word)) return text;
+  const leads = [LEADS_TO_PASSWORD, ...(lead.trim() ? [escapeForPattern(lead)] : [])].join('|');
+  const told = `(?<!\\p{L})${escapeForPattern(word)}(?!\\p{L})(?<=(?:${leads})${escapeForPattern(word)})`;
+  return text.replace(new RegExp(told, 'giu'), found => (found === word ? standIn : found));
+}
+const LEADS_TO_PASSWORD = `(?:[,:;=/(\\n]|[-–—]\\s|\\S@\\S+\\s|${['and', 'with', 'password', 'is', 'as', 'to'].map(kind => ACCOUNT_WORDS[kind]).join('|')})\\s*["'“„«]?`;
+
+/** Whatever is no distinct secret, or also somebody's name, gives way only where it is a password. */
+export function withoutPasswords<Account extends Pick<TypedAccount, 'login' | 'secret' | 'start'>>(
+  text: string,
+  accounts: readonly Account[],
+  standIn: (account: Account) => string,
 ): string {
   const hidden = accounts.toReversed().reduce((rest, account) => {
     const { start, secret } = account;
@@ -186,7 +237,7 @@ export function withoutPasswords(
   const isName = (secret: string) => accounts.some(({ login }) => login?.includes(secret));
   return accounts
     .filter(({ secret }) => isDistinct(secret) && !isName(secret))
-    .reduce((rest, account) => rest.replaceAll(account.secret, () => standIn(account)), hidden);
+    .reduce((rest, account) => withoutSecret(rest, account.secret, standIn(account)), hidden);
 }
 
 /** Also those that may be wrong: diagnostics need neither. */
@@ -206,15 +257,22 @@ export async function storedSecretsIn(
 ): Promise<{ name: string; secret: string }[]> {
   try {
     const stored = (await secretsService?.findProjectSecrets?.(projectId, withoutAddresses(text))) ?? [];
-    const distinct = stored.filter(({ secret }) => isDistinct(secret) && !isEmailLike(secret));
-    if (distinct.length === 0) return [];
+    // A plain word may mean anything, unless it is long and its account is named as well.
+    const isOwn = (secret: string) => secret.length >= SHORTEST_OWN_WORD && isOwnWord(secret);
+    const meant = stored.filter(
+      ({ name, secret }) =>
+        !isEmailLike(secret) && (isDistinct(secret) || (isOwn(secret) && text.includes(name))),
+    );
+    if (meant.length === 0) return [];
     // "Log in as demo-user", whose password is the same
     const accounts = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
-    return distinct.filter(({ secret }) => !accounts.some(each => meansAccount(secret, each)));
+    return meant.filter(({ secret }) => !accounts.some(each => meansAccount(secret, each)));
   } catch {
     return [];
   }
 }
+
+const SHORTEST_OWN_WORD = 8;
 
 /** Without mere guesses: whatever repeats these words later loses them. */
 export const typedPasswordsIn = (text: string): string[] =>
@@ -288,6 +346,8 @@ interface TypedText {
   question?: string;
   /** By password, those that were typed before. */
   names?: Map<string, string>;
+  /** The address of the app. */
+  app?: string;
   /** The text stays, and whoever reads it again would miss an ordinary word. */
   isNote?: boolean;
 }
@@ -295,7 +355,7 @@ interface TypedText {
 export async function keepTypedAccounts(
   secretsService: ISecretsService,
   projectId: string,
-  { text, question = '', names = new Map(), isNote = false }: TypedText,
+  { text, question = '', names = new Map(), isNote = false, app }: TypedText,
 ): Promise<KeptMessage> {
   const held: KeptMessage['held'] = [];
   const hidden = new Map<TypedAccount, string>();
@@ -303,6 +363,13 @@ export async function keepTypedAccounts(
     const { secret, isGuess, isKey } = account;
     // Agents write keys into requests, and only the lead agent's can do so by name.
     if ((isGuess && isNote) || (isKey && !question)) continue;
+    const signIn = account.isOfServer && signInTold(account, app);
+    if (signIn && secretsService.setSiteSignIn) {
+      // Otherwise it will ask the user.
+      await secretsService.setSiteSignIn(projectId, signIn).catch(() => {});
+      hidden.set(account, '');
+      continue;
+    }
     let name: string | undefined = nameOf(account);
     try {
       const mayReplace = isTold(text, account);

@@ -50,7 +50,7 @@ export class WrittenSecrets {
     const typed = typedSecret(step, outcome);
     const secrets = this.#distinctSecrets(step, typed);
     return mapTexts(withoutNamedSecrets(value), text =>
-      text === typed ? REDACTED : withoutRepeatedPasswords(secrets.reduce(withoutSecret, text), this.#words),
+      text === typed ? REDACTED : withoutRepeatedPasswords(withoutSecrets(text, secrets), this.#words),
     );
   }
 
@@ -62,7 +62,7 @@ export class WrittenSecrets {
       const content = contents.find(each => line.endsWith(each));
       return content ? `${line.slice(0, -content.length)}: ${REDACTED}` : line;
     });
-    return this.#distinctSecrets(step, typed).reduce(withoutSecret, withEmptyFields);
+    return withoutSecrets(withEmptyFields, this.#distinctSecrets(step, typed));
   }
 
   /** Those that are no words of the page, the longest first. */
@@ -81,6 +81,9 @@ export class WrittenSecrets {
       .sort((one, other) => other.length - one.length);
   }
 }
+
+const withoutSecrets = (text: string, secrets: readonly string[]): string =>
+  secrets.reduce((rest, secret) => withoutSecret(rest, secret), text);
 
 /** The typed text when it is a secret. Until the page has told what the field is, the agent's own words have to do. */
 function typedSecret(

@@ -1,4 +1,5 @@
-import type { AttachmentMeta, ChatMessage, RevealedFact } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage, RevealedFact, SessionPauseState } from '@zorvanta/shared-types';
+import type { TypedAccount } from '../accounts/typedAccounts.ts';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
@@ -11,8 +12,18 @@ export interface UserRequest {
   smartActionEntryId?: string;
   /** It is the task of an earlier message, whose obstacle is gone now. */
   isRepeated?: boolean;
+  /** What an earlier task was stopped by. The message may be about that alone. */
+  halted?: SessionPauseState;
   /** Of other sites than the one that is tested. The user may want to test there. */
   otherAddresses?: readonly string[];
+}
+
+/** A password of a message, as a model has understood the message. */
+export interface JudgedAccount extends TypedAccount {
+  /** Somebody signs in with it now, so it takes the place of a stored one. */
+  isValid: boolean;
+  /** Under which the project keeps it. */
+  account?: string;
 }
 
 /** What a child has found out about the places that it was sent to. */
@@ -60,12 +71,16 @@ export class ChatState {
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
+  /** What a model has said of the user's messages, by their texts. Other words than these are no secrets. */
+  readonly judgedMessages = new Map<string, { id: string; accounts: readonly JudgedAccount[] }>();
   /** What looked like a password, and is the name of an account. */
   readonly accountNames = new Set<string>();
   /** Messages whose account could not be stored. The next turn tries again. */
   readonly unstoredAccounts = new Set<string>();
   /** Their passwords by name. Until they are stored, agents get them from here. */
   readonly heldAccounts = new Map<string, string>();
+  /** What the server asks for before it shows any page. It gets it as soon as it is clear where the app is. */
+  serverSignIn: Pick<TypedAccount, 'login' | 'secret'> | undefined;
 
   // Guardrails.
   structuralLoopBlocks = 0;

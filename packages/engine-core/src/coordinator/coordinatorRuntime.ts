@@ -14,7 +14,7 @@ import { answeredBesideWork } from './answers/besideWork.ts';
 import { workOnMessage } from './carryOut.ts';
 import { withHeldAccounts } from './chat/heldAccounts.ts';
 import { noteMessage } from './chat/latency.ts';
-import { withHiddenSecrets, withNamedSecrets } from './chat/namedSecrets.ts';
+import { withNamedSecrets } from './chat/namedSecrets.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
 import { setUserProvidedTestEmail } from './chat/testEmail.ts';
 import { secretsTypedIn } from './chat/typedCredentials.ts';
@@ -172,7 +172,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     return 'CoordinatorRuntime';
   }
   override get model(): LanguageModel {
-    return withHiddenSecrets(this, this.baseDeps.coordinatorModel ?? this.baseDeps.model);
+    return this.baseDeps.coordinatorModel ?? this.baseDeps.model;
   }
   override loopVisionEscalationActive(): boolean {
     return loopVisionEscalationChatEnabled();

@@ -4,14 +4,19 @@ export const REDACTED = '[REDACTED]';
 /** Shorter secrets are parts of ordinary words. */
 export const SHORTEST_DISTINCT_SECRET = 6;
 
-const ENDS_IN_WORD = /[\p{L}\p{N}]$/u;
-const BEGINS_WITH_WORD = /^[\p{L}\p{N}]/u;
+/** Some scripts leave no blanks between words. */
+const OF_WORD = String.raw`(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])[\p{L}\p{N}]`;
+/** What is left of "\n" or "%3A" is no word. */
+const ENDS_IN_WORD = new RegExp(String.raw`(?<!\\|%[\dA-F])${OF_WORD}$`, 'u');
+const BEGINS_WITH_WORD = new RegExp(`^${OF_WORD}`, 'u');
 
-export function withoutSecret(text: string, secret: string): string {
-  if (secret.length >= SHORTEST_DISTINCT_SECRET) return text.replaceAll(secret, REDACTED);
+/** Wherever it stands by itself: the password "123456" is no part of the order 1234567. */
+export function withoutSecret(text: string, secret: string, standIn = REDACTED): string {
+  const [isOpen, isClosed] = [!BEGINS_WITH_WORD.test(secret), !ENDS_IN_WORD.test(secret.slice(-4))];
   return text.split(secret).reduce((before, after) => {
-    const isPartOfWord = ENDS_IN_WORD.test(before.slice(-2)) || BEGINS_WITH_WORD.test(after);
-    return before + (isPartOfWord ? secret : REDACTED) + after;
+    const isPartOfWord =
+      (!isOpen && ENDS_IN_WORD.test(before.slice(-4))) || (!isClosed && BEGINS_WITH_WORD.test(after));
+    return before + (isPartOfWord ? secret : standIn) + after;
   });
 }
 

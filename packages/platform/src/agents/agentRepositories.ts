@@ -2,6 +2,7 @@
 // with an old list.
 import { type AgentDependencies, ensureUrlProtocol } from '@zorvanta/engine-core';
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { addJournalEntry, listJournal, readAppMap, saveAppMap } from '../projects/appKnowledge.ts';
 import { changeProject } from '../projects/changeProject.ts';
 import { findProject } from '../projects/chatSessionConfig.ts';
@@ -115,5 +116,6 @@ export const agentRepositories = {
         await appStore.set(saveCredentialAction, { projectId, name, secret, isFromChat: true });
       }
     },
+    setSiteSignIn: async (projectId, signIn) => getDesktopApi()?.secrets.setSiteSignIn(projectId, signIn),
   },
 } satisfies Partial<AgentDependencies>;

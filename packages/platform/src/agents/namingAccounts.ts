@@ -1,4 +1,5 @@
 import { keepTypedAccounts } from '@zorvanta/engine-core';
+import { findProject } from '../projects/chatSessionConfig.ts';
 import { agentRepositories } from './agentRepositories.ts';
 
 /**
@@ -6,5 +7,7 @@ import { agentRepositories } from './agentRepositories.ts';
  * other ones, and whoever reads it finds their names.
  */
 export async function namingAccounts(projectId: string, text: string, isNote = false): Promise<string> {
-  return (await keepTypedAccounts(agentRepositories.secretsService, projectId, { text, isNote })).text;
+  const { defaultUrl } = (await findProject(projectId)) ?? {};
+  const typed = { text, isNote, app: defaultUrl ?? undefined };
+  return (await keepTypedAccounts(agentRepositories.secretsService, projectId, typed)).text;
 }

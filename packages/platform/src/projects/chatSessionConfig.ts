@@ -55,8 +55,11 @@ export async function defaultProjectSessionConfig(projectId: string): Promise<Se
   const [sessions, project] = await Promise.all([chatRepo.listSessions(projectId), findProject(projectId)]);
   const main = sessions.find(session => session.kind === 'main' && !session.isArchived);
   const config: SessionConfig = { ...DEFAULT_SESSION_CONFIG, ...main?.config };
+  // What the user has said in one chat holds for the plans that come of it, too.
+  const accepting = sessions.findLast(session => session.config?.acceptedCertificateOf);
   return {
     ...config,
+    ...(accepting && { acceptedCertificateOf: accepting.config.acceptedCertificateOf }),
     ...(project && (await configOfProject(project))),
     initialUrl: initialUrlFor(project && (await addressFor(project)), config.initialUrl),
   };

@@ -18,6 +18,17 @@ export interface ChatAttachment {
   sizeBytes: number;
 }
 
+/** The secret itself stands in the message alone. */
+export interface TypedPassword {
+  start: number;
+  length: number;
+  login?: string;
+  /** Under which the project keeps it. */
+  account?: string;
+  /** The app is to refuse it. */
+  isWrong?: boolean;
+}
+
 /** `incremental` holds only what changed since the last full outline. */
 export type SnapshotKind = 'full' | 'incremental';
 
@@ -37,6 +48,8 @@ export interface ChatMessage {
   actionArgs?: Record<string, unknown>;
   stepIndex?: number;
   attachments?: ChatAttachment[];
+  /** In a message of the user that somebody has understood: where its passwords stand, and whose they are. */
+  passwords?: TypedPassword[];
   /** Address of the page after the step. */
   url?: string;
   hasScreenshot?: boolean;

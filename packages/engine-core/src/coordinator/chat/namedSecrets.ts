@@ -1,38 +1,67 @@
 // All agents of a chat read names in the place of what the user has typed, and write them where they need it.
-import { ACCOUNT_WORDS, SECRET_NAME } from '../../accounts/accountWords.ts';
-import { isSignupClassArea } from '../../accounts/signupArea.ts';
-import { isEmailLike, writtenText } from '../../accounts/testingEmailPolicy.ts';
+import { SECRET_NAME } from '../../accounts/accountWords.ts';
+import { writtenText } from '../../accounts/testingEmailPolicy.ts';
+import { standInFor } from '../../accounts/typedAccounts.ts';
 import { STAND_IN } from '../../accounts/wordRow.ts';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
-import type { AgentDependencies, LeadChatRepo } from '../../contracts/coordinator.ts';
+import type { AgentDependencies, LeadChatRepo, SessionModels } from '../../contracts/coordinator.ts';
 import type { ChatRepo, IssuesRepo } from '../../contracts/services.ts';
-import type { LanguageModel } from '../../llm/modelClient.ts';
+import type { DiagnosticSink } from '../../contracts/sink.ts';
+import { createJudges } from '../../grading/judges/createJudges.ts';
+import { keepingTime, keepsTime } from '../../llm/asides.ts';
+import type { LanguageModel, ModelCallOptions } from '../../llm/modelClient.ts';
 import { textOf } from '../../reading/words.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
-import {
-  hideTypedSecrets,
-  learnPassword,
-  rememberTypedIn,
-  spellingOut,
-  withoutTypedSecrets,
-} from './typedCredentials.ts';
+import { rememberTypedIn } from './judgedWords.ts';
+import { isForPassword, learningFromBrowser, learningFromPhones } from './learnedSecrets.ts';
+import { hideTypedSecrets, spellingOut, withoutTypedSecrets } from './typedCredentials.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
-type Services = Pick<AgentDependencies, 'chatRepo' | 'issuesRepo' | 'computerUseService'>;
+type Services = Pick<
+  AgentDependencies,
+  | 'chatRepo'
+  | 'issuesRepo'
+  | 'computerUseService'
+  | 'mobileMcpService'
+  | 'model'
+  | 'coordinatorModel'
+  | 'selectSessionModels'
+  | 'blindReader'
+  | 'sink'
+>;
 type Browser = NonNullable<Services['computerUseService']>;
 
+/** Children and their judges get these from the lead agent, and so ask models that read the same names. */
 export const withNamedSecrets = (
   runtime: LeadAgent,
-  { chatRepo, issuesRepo, computerUseService }: Services,
-): Services => ({
+  {
+    chatRepo,
+    issuesRepo,
+    computerUseService,
+    mobileMcpService,
+    selectSessionModels,
+    blindReader,
+    model,
+    coordinatorModel,
+    sink,
+  }: Services,
+): Partial<Services> => ({
+  sink: withoutSecrets(runtime, sink),
+  ...withHiddenSecrets(runtime, { model, coordinatorModel }),
+  ...(selectSessionModels && {
+    selectSessionModels: async () => withHiddenSecrets(runtime, await selectSessionModels()),
+  }),
+  ...(blindReader && createJudges(() => runtime.baseDeps.model)),
   chatRepo: Object.assign(Object.create(chatRepo), {
     listMessages: listingNames(runtime, chatRepo),
     addMessage: (message, options) => chatRepo.addMessage(hideTypedSecrets(runtime, message), options),
     upsertSession: session => chatRepo.upsertSession(hideTypedSecrets(runtime, session)),
     changeMessage: (sessionId, id, change) =>
-      chatRepo.changeMessage(sessionId, id, stored => hideTypedSecrets(runtime, change(stored))),
+      chatRepo.changeMessage(sessionId, id, stored =>
+        stored.role === 'user' ? change(stored) : hideTypedSecrets(runtime, change(stored)),
+      ),
     updateSessionFields: (id, fields) => chatRepo.updateSessionFields(id, hideTypedSecrets(runtime, fields)),
   } satisfies Partial<LeadChatRepo>),
   issuesRepo: Object.assign(Object.create(issuesRepo), {
@@ -43,53 +72,105 @@ export const withNamedSecrets = (
   } satisfies Partial<IssuesRepo>),
   ...(computerUseService && {
     computerUseService: Object.assign(Object.create(computerUseService), {
-      invoke: learningSecrets(runtime, sendingSecrets(runtime, computerUseService)),
+      invoke: learningFromBrowser(
+        runtime,
+        typingByName(runtime, sendingSecrets(runtime, computerUseService)),
+      ),
     }),
   }),
+  ...(mobileMcpService && { mobileMcpService: learningFromPhones(runtime, mobileMcpService) }),
+});
+
+/** Also of what children report, who know less of what the user has typed. */
+const withoutSecrets = ({ secrets }: LeadAgent, sink: DiagnosticSink): DiagnosticSink => ({
+  emit(event) {
+    if (!('screenshotBase64' in event)) return sink.emit(secrets.hideIn(event));
+    const { screenshotBase64, ...told } = event;
+    sink.emit({ ...secrets.hideIn(told), screenshotBase64 });
+  },
+  flush: () => sink.flush(),
+  destroy: () => sink.destroy(),
 });
 
 /**
- * The lead agent's own model. What it is asked quotes the user and the reports of agents, who were told a password in clear
+ * What the models of a chat are asked quotes the user, pages and the reports of agents, who were told a password in clear
  * before anybody knew that it is one.
  */
-export function withHiddenSecrets(runtime: Chat, model: LanguageModel): LanguageModel {
+const withHiddenSecrets = (
+  runtime: Chat,
+  { model, coordinatorModel, ...others }: SessionModels,
+): SessionModels => ({
+  ...others,
+  model: readingNames(runtime, model),
+  ...(coordinatorModel && { coordinatorModel: readingNames(runtime, coordinatorModel) }),
+});
+
+function readingNames(runtime: Chat, model: LanguageModel): LanguageModel {
   const doGenerate: LanguageModel['doGenerate'] = options =>
-    model.doGenerate({ ...options, prompt: hideTypedSecrets(runtime, options.prompt) });
-  return Object.assign(Object.create(model), { doGenerate });
+    model.doGenerate({ ...options, prompt: hideInPrompt(runtime, options.prompt) });
+  const reading = Object.assign(Object.create(model), { doGenerate });
+  return keepsTime(model) ? keepingTime(reading) : reading;
 }
 
-/** No rule knows all the words in which people tell a password, but the field into which it is typed says what it is. */
-function learningSecrets(runtime: LeadAgent, invoke: Browser['invoke']): Browser['invoke'] {
-  /** What was entered last as somebody's name, by session. */
-  const logins = new Map<string, string>();
-  return async (request, signal) => {
-    const answer = await invoke(request, signal);
-    const { sessionId, config } = request;
-    const { inputType, typedIntoField } = answer.metadata ?? {};
-    const text = textOf(writtenText(request.action, request.args));
-    if (isEmailLike(text) || (inputType !== 'password' && text && LOGIN_FIELD.test(textOf(typedIntoField))))
-      logins.set(sessionId, text);
-    else if (inputType === 'password' && !isForNewAccount(request))
-      await learnPassword(runtime, config.projectId, text, logins.get(sessionId));
-    return answer;
-  };
-}
-const LOGIN_FIELD = new RegExp(`${ACCOUNT_WORDS.user}|${ACCOUNT_WORDS.signIn}`, 'iu');
+/** Providers have sealed the thoughts of their models, and take them back as they were or not at all. */
+const hideInPrompt = (runtime: Chat, prompt: ModelCallOptions['prompt']): ModelCallOptions['prompt'] =>
+  hideTypedSecrets(
+    runtime,
+    prompt.map(message => {
+      if (message.role !== 'assistant') return message;
+      const isWhole = (part: (typeof message.content)[number]) =>
+        part.type !== 'reasoning' || withoutTypedSecrets(runtime, part.text) === part.text;
+      return message.content.every(isWhole)
+        ? message
+        : { ...message, content: message.content.filter(isWhole) };
+    }),
+  );
 
-/** Whoever tries which passwords a sign-up takes has to read them in what was found. */
-const isForNewAccount = ({ args: { screen, intent } }: BrowserActionRequest): boolean =>
-  isSignupClassArea({ area: `${textOf(screen)} ${textOf(intent)}` });
-
-function listingNames(runtime: Chat, chatRepo: ChatRepo): ChatRepo['listMessages'] {
+function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMessages'] {
   return async (...request) => {
     const messages = await chatRepo.listMessages(...request);
-    rememberTypedIn(runtime, messages);
+    await rememberTypedIn(runtime, messages);
     return messages.map(message =>
       message.role === 'user' && message.text
         ? { ...message, text: withoutTypedSecrets(runtime, message.text) }
         : message,
     );
   };
+}
+
+/**
+ * Agents type the name that they read in the place of a password, or one that they know from elsewhere. Only the browser's
+ * own way to type a stored secret knows where that may go.
+ */
+const typingByName =
+  (runtime: LeadAgent, invoke: Browser['invoke']): Browser['invoke'] =>
+  async (request, signal) => {
+    const { action, args, config } = request;
+    const text = textOf(writtenText(action, args)).trim();
+    if (text === STANDS_FOR_NO_ACCOUNT) {
+      const error = `Nothing was typed: "${text}" only tells that a password stood here. Use a stored credential.`;
+      return { screenshot: '', url: '', metadata: { error } };
+    }
+    const credentialName =
+      NAME_IN_STAND_IN.exec(text)?.[1] ?? (isForPassword(request) && (await storedAs(runtime, text)));
+    if (!credentialName) return invoke(request, signal);
+    const session = await runtime.baseDeps.chatRepo.getSession(runtime.sessionId);
+    const userPlaces = config.userPlaces ?? (session && (await runtime.readUserPlaces(session))) ?? undefined;
+    const { text: _text, value: _value, ...others } = args;
+    const named = { ...others, credentialName, projectId: config.projectId };
+    return invoke(
+      { ...request, action: 'type_project_credential_at', args: named, config: { ...config, userPlaces } },
+      signal,
+    );
+  };
+const STANDS_FOR_NO_ACCOUNT = standInFor('');
+const NAME_IN_STAND_IN = /^\[project credential \\?"([^"\n]{1,200}?)\\?"\]$/;
+
+async function storedAs({ baseDeps, sessionId }: LeadAgent, text: string): Promise<string | undefined> {
+  const { secretsService, chatRepo } = baseDeps;
+  const { projectId = '' } = (await chatRepo.getSession(sessionId).catch(() => null)) ?? {};
+  const stored = (await secretsService?.findProjectSecrets?.(projectId, text).catch(() => [])) ?? [];
+  return stored.find(({ secret }) => secret === text)?.name;
 }
 
 /**

@@ -4,8 +4,6 @@ import {
   captureChatProvidedCredentials,
   hideTypedSecrets,
   rememberStoredSecrets,
-  rememberTypedIn,
-  rememberTypedSecrets,
   withoutTypedSecrets,
 } from './typedCredentials.ts';
 
@@ -23,12 +21,14 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
   );
   for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
   chat.userMessages = await readUserMessages(runtime, earlier, messages.length < FEWEST_TO_READ);
-  const texts = chat.userMessages.flatMap(({ text }) => text || []);
+  const [notes, journal] = await Promise.all([
+    baseDeps.memoryRepo.list(given.projectId).catch(() => []),
+    // It may tell of a password that nobody had typed by then.
+    baseDeps.journalRepo?.list(given.projectId).catch(() => []),
+  ]);
+  const texts = [...chat.userMessages, ...notes].flatMap(({ text }) => text || []);
+  texts.push(...(journal ?? []).map(entry => JSON.stringify(entry)));
   await rememberStoredSecrets(runtime, given.projectId, texts);
-  const begin = earlier[0]?.timestamp ?? 0;
-  for (const { text, timestamp } of chat.userMessages)
-    if (text && timestamp < begin) rememberTypedSecrets(runtime, text);
-  rememberTypedIn(runtime, earlier);
   for (const entry of runtime.conversationTrace) Object.assign(entry, hideTypedSecrets(runtime, entry));
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,

@@ -14,11 +14,18 @@ export const nameOfPlan = ({ label }: ChildState): string => label.replace(/^Run
 
 const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
 
-/** The same plan in the same size, which the label names. Whatever came to no verdict takes the place of none. */
+/** An app that moves to another port of its machine is still that one, and staging is not production. */
+const hostOf = ({ run }: ChildState): string => URL.parse(run?.startUrl ?? '')?.hostname ?? '';
+
+/**
+ * The same plan in the same place, and in the same size, which the label names. Whatever came to no verdict takes the place of
+ * none.
+ */
 export const isRepeatedBy = (earlier: ChildState, later: ChildState): boolean =>
   earlier.type === 'runner' &&
   earlier.planId === later.planId &&
   earlier.label === later.label &&
+  (!hostOf(earlier) || !hostOf(later) || hostOf(earlier) === hostOf(later)) &&
   (isDecided(later) || !isDecided(earlier));
 
 const NO_VERDICT = 'came to no verdict';

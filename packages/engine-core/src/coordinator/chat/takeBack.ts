@@ -1,4 +1,5 @@
-import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import type { Move } from '../../contracts/coordinator.ts';
 import { withdrawn } from '../../issues/oneDefect.ts';
 import type { LeadAgent } from '../lead.ts';
 import { forgetWorkSince } from './unfinishedWork.ts';
@@ -13,7 +14,7 @@ export async function takeBackFrom(
   const { chatRepo } = baseDeps;
   const session = (await chatRepo.getSession(runtime.sessionId)) ?? given;
   await runtime.summaryState.truncateBeforeResubmit(session, messageTimestamp);
-  await forgetWorkSince(runtime, session, messageTimestamp);
+  const move = await forgetWorkSince(runtime, session, messageTimestamp);
   chat.newRequests.clear();
   chat.isInterrupted = runtime.conversationTrace.some(({ _pausedTurnObjective }) => _pausedTurnObjective);
   const { pauseState } = session;
@@ -22,9 +23,16 @@ export async function takeBackFrom(
   await chatRepo.updateSessionFields(runtime.sessionId, {
     conversationTrace: runtime.conversationTrace,
     ...(isPauseLater && { pauseState: undefined }),
+    ...(move && { config: movedBack(session.config, move) }),
   });
   await withdrawIssuesSince(runtime, session, messageTimestamp);
 }
+
+const movedBack = (config: SessionConfig, { initialUrl, replacedUrl }: Move): SessionConfig => ({
+  ...config,
+  initialUrl,
+  replacedUrl,
+});
 
 /** Their cards go with the messages, and nobody could judge them any more. */
 async function withdrawIssuesSince(

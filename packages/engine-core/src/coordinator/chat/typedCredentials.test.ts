@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { IMobileMcpService } from '../../contracts/mobileService.ts';
 import { ChatState } from '../chatState.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
@@ -17,18 +18,35 @@ test.each([
     'Log in with [stored password] and change [stored password]',
   ],
   ['Nothing to hide', 'Nothing to hide'],
+  ['Order 1234567: "\\n123456", _123456_', 'Order 1234567: "\\n[stored password]", _[stored password]_'],
 ])('a typed password gives way to its name: %s', (text, hidden) => {
   const runtime = { chat: new ChatState() };
   rememberTypedSecrets(runtime, 'password: hunter2!x');
+  rememberTypedSecrets(runtime, 'password: 123456');
   rememberTypedSecrets(runtime, 'user: admin, password: admin');
   expect(withoutTypedSecrets(runtime, text)).toBe(hidden);
 });
 
+/** "signs_in dana" */
+const told = (senses: readonly string[]) =>
+  senses.map((sense, index) => {
+    const [is, whose] = sense.split(' ');
+    return { gap: index + 1, is, whose };
+  });
+
 /** A lead agent that sends out an Explorer for each message. */
 function openChat(options: CoordinatorOptions = {}) {
-  const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
-  const chat = newCoordinator({ question, ...options });
-  const send = async (text: string) => {
+  let senses: readonly string[] = [];
+  const question = (prompt: string, tool: string | undefined) => {
+    if (tool && senses.length > 0 && prompt.includes('numbered gap'))
+      return callTool(tool, { gaps: told(senses) });
+    if (options.question) return options.question(prompt, tool);
+    return prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined;
+  };
+  const chat = newCoordinator({ ...options, question });
+  /** `senses` are what the model says of the gaps, in their order. Without them the rules have to do. */
+  const send = async (text: string, ...gaps: string[]) => {
+    senses = gaps;
     const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
     chat.script(callTool('spawn_agent', spawn), say('Done.'));
     await chat.runtime.sendMessage(chat.store.session, text);
@@ -89,7 +107,9 @@ test('a corrected answer is known after a restart, and the wrong one never comes
   const chat = openChat(options);
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
-  for (const text of ['kettle-7', 'sorry, kettle-8', 'Check that kettle-7 is refused']) await chat.send(text);
+  await chat.send('kettle-7');
+  await chat.send('sorry, kettle-8', 'signs_in dana');
+  await chat.send('Check that kettle-7 is refused', 'refused');
   const accounts = [
     ['dana', 'kettle-8'],
     ['password', 'kettle-7'],
@@ -120,45 +140,84 @@ test('a password without a login leaves the accounts of others as they are', asy
 });
 
 test.each([
-  ['no, the password is Sommer#20', 'Sommer#20'],
-  ["sorry, typo, it's Sommer#91. Test the search, too.", 'Sommer#91'],
-  ['sommer#19, I meant', 'sommer#19'],
-  ["sorry, it's Sommer#20. Also check that Sommer#21 is refused", 'Sommer#20'],
-  ['I meant sommer#19. See whether tom@shop.test gets in with the old password Winter#1', 'sommer#19'],
-  ['The new password is Winter#20. Test the orders again.', 'Winter#20'],
-  ['Das neue Passwort lautet Winter#20', 'Winter#20'],
-  ['then change the password to Winter#20', 'Sommer#19'],
-  ['Change the password. The new password should be Winter#20', 'Sommer#19'],
-  ['log out, and see whether the new password is Winter#20', 'Sommer#19'],
-])('what the user corrects in the chat takes the place of the wrong password: %s', async (text, secret) => {
-  const chat = openChat();
-  await chat.send('log in with tom@shop.test and Sommer#19, then order two cups');
-  await chat.send(text);
-  expect(chat.accounts()).toContainEqual(['tom@shop.test', secret]);
-  for (const [name, told] of chat.elsewhere())
-    expect(JSON.stringify(told), name).not.toMatch(/(?:Sommer|Winter)#\d/i);
-  const name = secret === 'Sommer#19' ? 'password' : 'tom@shop.test';
-  expect(withoutTypedSecrets(chat.runtime, text)).toContain(`[project credential "${name}"]`);
-  if (text.includes('search')) expect(JSON.stringify(chat.requests)).toContain('Test the search, too.');
-});
+  ['no, the password is Sommer#20', ['signs_in tom@shop.test'], 'Sommer#20'],
+  ["It's Sommer#91 now. Test the search, too.", ['signs_in tom@shop.test'], 'Sommer#91'],
+  ["I've changed it to winter", ['signs_in tom@shop.test'], 'winter'],
+  [
+    "sorry, it's Sommer#20. Also check that Sommer#21 is refused",
+    ['signs_in tom@shop.test', 'doubtful'],
+    'Sommer#20',
+  ],
+  ['then change the password to Winter#20', ['to_set'], 'Sommer#19'],
+  ['Check whether tom@shop.test / Winter#20 still works', ['doubtful tom@shop.test'], 'Sommer#19'],
+  // Nobody has judged it.
+  ['tom@shop.test / Winter#20', [], 'Sommer#19'],
+])(
+  'only a password that is right by now takes the place of a stored one: %s',
+  async (text, senses, secret) => {
+    const chat = openChat();
+    await chat.send('log in with tom@shop.test and Sommer#19, then order two cups');
+    await chat.send(text, ...senses);
+    expect(chat.accounts()[0]).toEqual(['tom@shop.test', secret]);
+    for (const [name, told] of chat.elsewhere())
+      expect(JSON.stringify(told), name).not.toMatch(/(?:Sommer|Winter)#\d|winter/i);
+    if (text.includes('search')) expect(JSON.stringify(chat.requests)).toContain('Test the search, too.');
+  },
+);
 
-test.each([
-  ['Check that the password abc123 is rejected', 'password'],
-  ['Check that Sommer#18 is refused', 'password'],
-  ['Log in as tom@shop.test with password abc123 and check that it fails', 'tom@shop.test (2)'],
-  ['Does tom@shop.test still get in with the old password Sommer#18?', 'tom@shop.test (2)'],
-])('a test with another password leaves the right one as it is: %s', async (text, name) => {
-  const chat = openChat();
-  await chat.send('log in with tom@shop.test and Sommer#18, then order two cups');
-  await chat.send("sorry, it's Sommer#19");
-  await chat.send(text);
-  await chat.send(text);
-  expect(chat.accounts()).toEqual([
-    ['tom@shop.test', 'Sommer#19'],
-    [name, expect.any(String)],
-  ]);
-  expect(withoutTypedSecrets(chat.runtime, text)).toContain(`[project credential "${name}"]`);
-});
+test.each<[text: string, senses: string[], accounts: string[][], read: string]>([
+  [
+    'Staging has a login: otto, then the word marmalade. Look at the invoices',
+    ['other', 'signs_in 1'],
+    [['otto', 'marmalade']],
+    'login: otto, then the word [project credential "otto"]',
+  ],
+  [
+    'You need these: sam@shop.test + hunter two (with a blank)',
+    ['signs_in sam@shop.test', 'signs_in sam@shop.test'],
+    [['sam@shop.test', 'hunter two']],
+    '+ [project credential "sam@shop.test"] (with a blank)',
+  ],
+  [
+    "Le mot de passe de Dana a changé, c'est maintenant pantoufle",
+    ['signs_in Dana'],
+    [['dana', 'pantoufle']],
+    'maintenant [project credential "dana"]',
+  ],
+  [
+    'Sign up as mira@shop.test with the password 12345678',
+    ['to_set mira@shop.test'],
+    [['password', '12345678']],
+    'with the password [project credential "password"]',
+  ],
+  [
+    'dana@shop.test / order 4711 has to be in the list',
+    ['other', 'other'],
+    [],
+    'dana@shop.test / order 4711',
+  ],
+  ['Check that eve@shop.test gets an error for Wrong-Pass-1', ['refused'], [], 'an error for Wrong-Pass-1'],
+])(
+  'a model that reads no secret says what the words are, once and for all: %s',
+  async (text, senses, accounts, read) => {
+    const chat = openChat();
+    chat.store.credentials.set('dana', { secret: 'kettle-1' });
+    await chat.send(text, ...senses);
+    const kept = [...new Map([['dana', 'kettle-1'], ...accounts] as [string, string][])];
+    expect(chat.accounts()).toEqual(kept);
+    const later = chat.restart({
+      question: prompt => (prompt.includes('numbered gap') ? undefined : say('QA_TASK')),
+    });
+    await later.runtime.sendMessage(chat.store.session, 'And now the search');
+    expect(chat.accounts()).toEqual(kept);
+    for (const { requests } of [chat, later]) {
+      const told = requests.map(({ prompt }) => JSON.stringify(prompt));
+      expect(told.some(each => each.includes(JSON.stringify(read).slice(1, -1)))).toBe(true);
+      for (const [, secret] of accounts) expect(told.join('\n')).not.toContain(secret);
+    }
+    expect(JSON.stringify(later.requests)).not.toContain('numbered gap');
+  },
+);
 
 test('a word that may be no password replaces none, and is none when an account is called so', async () => {
   const chat = openChat();
@@ -265,12 +324,22 @@ test('a password that no rule has read is one of the user’s as soon as an agen
       TESTED[0]!,
       callTool('type_text_at', { ...type, text: 'dana@shop.test' }),
       callTool('type_text_at', type),
+      // It was signed out, and writes what it reads by now in the place of the password.
+      callTool('type_text_at', { ...type, text: '[project credential "dana@shop.test"]' }),
       callTool('report_issue', issue),
       callTool('assistant_v2_report', { status: 'ok', summary, coverage: [] }),
     ],
   });
   await chat.send(`To get past the gate: dana@shop.test, then ${secret}`);
-  const asked = chat.requests.length;
+  const told = (request: unknown) => JSON.stringify(request).includes(secret);
+  const typing = chat.requests.findLastIndex(told);
+  expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(2);
+  expect(JSON.stringify(chat.requests.slice(typing + 1))).toContain('Sign in with [project credential');
+  const typedByName = chat.browserActions.filter(({ action }) => action === 'type_project_credential_at');
+  const args = { credentialName: 'dana@shop.test', projectId: 'p1', label: 'Password' };
+  expect(typedByName).toMatchObject([{ args }, { args }]);
+  // Else a form or a frame of another site would get it.
+  expect(told(chat.browserActions.map(action => action.args))).toBe(false);
   chat.script(say('Nothing to do.'));
   await chat.runtime.sendMessage(chat.store.session, 'What was that?');
   expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
@@ -279,9 +348,7 @@ test('a password that no rule has read is one of the user’s as soon as an agen
   // Whoever judges the test is told of it by the lead agent.
   const judging = chat.requests.filter(({ tools }) => JSON.stringify(tools)?.includes('leftOutBy'));
   expect(judging).not.toEqual([]);
-  const told = [messages.filter(({ role }) => role !== 'user'), records, judging, chat.requests.slice(asked)];
-  expect(JSON.stringify(told)).not.toContain(secret);
-  expect(JSON.stringify(told)).toContain('dana@shop.test, then [project credential');
+  expect(told([messages.filter(({ role }) => role !== 'user'), records, judging])).toBe(false);
 
   const later = chat.restart();
   later.script(say('Nothing to do.'));
@@ -289,6 +356,84 @@ test('a password that no rule has read is one of the user’s as soon as an agen
   expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
   expect(JSON.stringify(later.requests)).toContain('dana@shop.test, then [project credential');
   expect(JSON.stringify(later.requests)).not.toContain(secret);
+});
+
+test.each([
+  ['Zum Reinkommen brauchst du hans@shop.test und regenbogen. Prüfe die Rechnungen.', 'regenbogen'],
+  ['Test the bookings, credentials below\nhans@shop.test\nfalconfalcon', 'falconfalcon'],
+  ['Test the bookings. hans@shop.test gets in by the magic word sunflower', 'sunflower'],
+  ['Mein Kennwort dort: Regen bogen 7 (hans@shop.test)', 'Regen bogen 7'],
+])('a password of plain words is one once it stands behind its login: %s', async (text, secret) => {
+  const type = (text: string) => callTool('type_text_at', { label: 'Field', text, intent: 'Sign in' });
+  const report = { status: 'ok', summary: `Signed in with ${secret}.`, coverage: [] };
+  const chat = openChat({
+    explorer: () => [type('hans@shop.test'), type(secret), callTool('assistant_v2_report', report)],
+  });
+  await chat.send(text);
+  expect(chat.accounts()).toEqual([['hans@shop.test', secret]]);
+  const told = (part: unknown) => JSON.stringify(part).includes(secret);
+  const typing = chat.requests.findLastIndex(told);
+  expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(1);
+  for (const [name, part] of chat.elsewhere())
+    if (name !== 'requests') expect(JSON.stringify(part), name).not.toContain(secret);
+  const later = chat.restart({ question: () => say('QA_TASK') });
+  later.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test the search' }));
+  await later.runtime.sendMessage(chat.store.session, 'And now the search');
+  expect(JSON.stringify(later.requests)).toContain(text.slice(0, 9));
+  expect(told(later.requests)).toBe(false);
+});
+
+test.each([
+  ['by the name of its field', { label: 'Password', focused: true }, {}],
+  ['by its dots', {}, { text: '••••••••••••' }],
+])('a phone tells a password %s, too', async (_how, before, after) => {
+  const secret = 'Kettle-2031!';
+  const screens = [before, after].map(element => JSON.stringify([{ type: 'EditText', ...element }]));
+  const callTool = vi.fn(async (_session: string, tool: string) => ({
+    content: [{ type: 'text' as const, text: tool.includes('list') ? screens.shift()! : '' }],
+  }));
+  const chat = openChat({ deps: { mobileMcpService: { callTool } as unknown as IMobileMcpService } });
+  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`);
+  const phone = chat.runtime.baseDeps.mobileMcpService!;
+  await phone.callTool('s1', 'mobile_type_keys', { text: 'dana@shop.test' });
+  await phone.callTool('s1', 'mobile_list_elements_on_screen', {});
+  await phone.callTool('s1', 'mobile_type_keys', { text: secret });
+  await phone.callTool('s1', 'mobile_list_elements_on_screen', {});
+  expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
+  const text = '[project credential "dana@shop.test"]';
+  expect(await phone.callTool('s1', 'mobile_type_keys', { text })).toMatchObject({ isError: true });
+});
+
+test('a password in a note is one as soon as an agent types it, and takes the place of none', async () => {
+  const type = (text: string) => callTool('type_text_at', { label: 'Field', text, intent: 'Sign in' });
+  const chat = openChat({ explorer: () => [type('dana@shop.test'), type('Tiger-77'), ...TESTED] });
+  const note = { id: 'n', projectId: 'p1', source: 'user', createdAt: 1, updatedAt: 1 } as const;
+  chat.store.memory.push({ ...note, text: 'The gate: dana@shop.test gets in by Tiger-77' });
+  chat.store.credentials.set('dana@shop.test', { secret: 'Kettle-9' });
+  await chat.send('Test the cart');
+  const asked = chat.requests.length;
+  await chat.send('And now the search');
+  expect(chat.accounts()).toEqual([
+    ['dana@shop.test', 'Kettle-9'],
+    ['dana@shop.test (2)', 'Tiger-77'],
+  ]);
+  expect(JSON.stringify(chat.requests.slice(0, asked))).toContain('gets in by Tiger-77');
+  expect(JSON.stringify(chat.requests.slice(asked))).not.toContain('Tiger-77');
+});
+
+test('numbers and names that are like a password stay what they are', async () => {
+  const chat = openChat();
+  await chat.send('Log in as dana@shop.test with password test1234 and look at the orders');
+  await chat.send(
+    'Log in as bob@shop.test with password 123456, add the user test1235 and open order 123457',
+  );
+  expect(JSON.stringify(chat.requests)).toContain('add the user test1235 and open order 123457');
+  await chat.send('Search for test123');
+  expect(JSON.stringify(chat.requests)).toContain('Search for test123');
+  expect(chat.accounts()).toEqual([
+    ['dana@shop.test', 'test1234'],
+    ['bob@shop.test', '123456'],
+  ]);
 });
 
 test('an account whose password is its name is still called by it', async () => {

@@ -1,17 +1,19 @@
 // Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
 // message itself names the password instead of repeating it.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { ACCOUNT_WORDS } from '../../accounts/accountWords.ts';
+import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { meansAccount } from '../../accounts/projectCredentials.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import {
   isDistinct,
   isOfRefusal,
-  isTold,
+  isOwnWord,
   keepTypedAccount,
   loginNamedIn,
   nameOf,
+  replaceWord,
   secretsInAnswer,
+  speaksOfAccount,
   standInFor,
   storedSecretsIn,
   type TypedAccount,
@@ -22,9 +24,10 @@ import {
 } from '../../accounts/typedAccounts.ts';
 import { STAND_IN } from '../../accounts/wordRow.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { mapTexts } from '../../sinks/hiding.ts';
-import type { ChatState } from '../chatState.ts';
+import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
+import type { ChatState, JudgedAccount } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
+import { isServerAsking, keepServerSignIn } from './serverSignIn.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
 
@@ -38,33 +41,55 @@ export async function rememberStoredSecrets(
   const text = texts.join('\n');
   for (const { name, secret } of await storedSecretsIn(baseDeps.secretsService, projectId, text)) {
     if (chat.typedSecrets.has(secret)) continue;
+    if (!isDistinct(secret)) {
+      const isUnread = (each: string) => !typedAccountsIn(each).some(account => account.secret === secret);
+      if (!texts.some(each => each.includes(name) && holds(each, secret) && isUnread(each))) continue;
+      noteLearnedWord(chat, secret, text);
+    }
     secrets.noteSecret(secret);
     noteSecret(runtime, text, { ...OF_NOBODY, secret }, name);
   }
 }
 
-/** `learned` is an account that an agent has entered, where the text may not say whose the password is. Never fails. */
+/** Never fails. */
 export async function captureChatProvidedCredentials(
   runtime: LeadAgent,
-  { projectId }: Pick<ChatSession, 'projectId'>,
+  session: Pick<ChatSession, 'projectId'> & Partial<ChatSession>,
   text: string,
-  learned?: Pick<TypedAccount, 'login' | 'secret'>,
 ): Promise<void> {
-  const { chat, turn, baseDeps } = runtime;
-  const { secretsService } = baseDeps;
+  const { projectId } = session;
   if (projectId) await rememberStoredSecrets(runtime, projectId, [text]);
-  const typed = accountsIn(runtime, text, questionAtEndOf(turn.messages)).map(account =>
-    account.login || account.secret !== learned?.secret ? account : { ...account, login: learned.login },
-  );
+  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages));
+  const isOfServer = (account: TypedAccount) =>
+    account.login !== undefined && (account.isOfServer === true || isServerAsking(session));
+  const ofServer = all.filter(isOfServer);
+  for (const account of ofServer) noteSecret(runtime, text, account, '');
+  await keepServerSignIn(runtime, session, text, ofServer.at(-1));
+  const typed = all.filter(account => !isOfServer(account));
+  if (projectId) await keepAccounts(runtime, projectId, text, typed);
+  await keepJudgement(runtime, text);
+}
+
+async function keepAccounts(
+  runtime: LeadAgent,
+  projectId: string,
+  text: string,
+  typed: readonly ReadAccount[],
+): Promise<void> {
+  const { chat, baseDeps } = runtime;
+  const { secretsService } = baseDeps;
   const address = typed.length === 0 ? typedAddressIn(text) : undefined;
-  if (!secretsService?.upsertProjectCredential || !projectId || (typed.length === 0 && !address)) return;
+  if (!secretsService?.upsertProjectCredential || (typed.length === 0 && !address)) return;
   try {
     if (address) await secretsService.upsertProjectCredential(projectId, 'username', address);
     for (const account of typed) {
-      const mayReplace = isTold(text, account) || isCorrection(text, account);
+      const { isValid: mayReplace = false } = account;
       const [kept] = [...keptIn(chat)].find(([, sign]) => sign === signOf(account)) ?? [];
-      const known = kept ?? (mayReplace ? nameHere(runtime, account) : undefined);
-      const owned = await withLogin(runtime, projectId, account, text);
+      const isOwnName = isJudged(account) || !account.login;
+      const known = kept ?? (isOwnName ? nameHere(runtime, account) : undefined);
+      const owned = await withLogin(runtime, projectId, account);
+      // Else it would stand in its own way.
+      if (chat.heldAccounts.get(nameOf(owned)) === owned.secret) chat.heldAccounts.delete(nameOf(owned));
       const name = await keepTypedAccount(secretsService, projectId, owned, { known, mayReplace });
       if (name === undefined) {
         chat.accountNames.add(account.secret);
@@ -91,30 +116,51 @@ export async function captureChatProvidedCredentials(
   }
 }
 
+/** After a restart nobody has to judge the message again. Never fails. */
+async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
+  const { chat, sessionId, baseDeps } = runtime;
+  const judged = chat.judgedMessages.get(text);
+  if (!judged) return;
+  const passwords = judged.accounts.map(account => ({
+    start: account.start,
+    length: account.secret.length,
+    ...(account.login && { login: account.login }),
+    ...(account.isWrong ? { isWrong: true } : { account: nameHere(runtime, account) ?? '' }),
+  }));
+  await baseDeps.chatRepo
+    .changeMessage(sessionId, judged.id, stored => ({ ...stored, passwords }))
+    .catch(() => null);
+}
+
 /**
  * An agent has typed it as a password, behind this login. If the user has written it, it is one of theirs from now on.
  * Never fails.
  */
-export async function learnPassword(
-  runtime: LeadAgent,
-  projectId = '',
-  secret: string,
-  login = '',
-): Promise<void> {
+export async function learnPassword(runtime: LeadAgent, secret: string, login = ''): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
-  if (!isDistinct(secret) || isEmailLike(secret) || chat.typedSecrets.has(secret)) return;
+  const shortest = /\d/.test(secret) ? SHORTEST_PIN : SHORTEST_DISTINCT_SECRET;
+  const mayBeHis = isDistinct(secret) || (secret.length >= shortest && isOwnWord(secret));
+  if (!mayBeHis || secret === login || isEmailLike(secret) || chat.typedSecrets.has(secret)) return;
   const { chatRepo, secretsService } = baseDeps;
+  const { projectId = '' } = (await chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
   // Agents also try what happens when the login is typed there.
   if (stored.some(each => meansAccount(secret, each))) return;
   const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
-  const { text } = messages.findLast(({ role, text }) => role === 'user' && text?.includes(secret)) ?? {};
-  const isWrong = text && typedAccountsIn(text).some(account => account.isWrong && account.secret === secret);
-  if (!text || isWrong) return;
+  const { text } =
+    messages.findLast(({ role, text }) => role === 'user' && text && holds(text, secret)) ?? {};
+  if (!text) return learnFromNotes(runtime, projectId, secret, login);
+  const judged = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
+  const isRefused = (account: TypedAccount) => account.isWrong && account.secret === secret;
+  if ([...judged, ...typedAccountsIn(text)].some(isRefused)) return;
+  const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
+  // Whoever tries out a form writes plain words, too.
+  if (!isHis && !isDistinct(secret) && !/\d/.test(secret)) return;
   runtime.secrets.noteSecret(secret);
   chat.typedSecrets.set(secret, '');
-  const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
-  await captureChatProvidedCredentials(runtime, { projectId }, text, isHis ? { login, secret } : undefined);
+  if (!isDistinct(secret)) noteLearnedWord(chat, secret, text);
+  const start = text.indexOf(secret);
+  await keepAccounts(runtime, projectId, text, [{ ...OF_NOBODY, start, secret, ...(isHis && { login }) }]);
   // The orders of agents, who were told it in clear.
   const told = messages.filter(
     message => message.role !== 'user' && JSON.stringify(message).includes(secret),
@@ -124,6 +170,35 @@ export async function learnPassword(
     ...told.map(({ id }) => chatRepo.changeMessage(sessionId, id, hide)),
     hideInSession(runtime),
   ]);
+}
+
+/** Notes stay as they are, and may be of others: what they say takes the place of no account. */
+async function learnFromNotes(
+  runtime: LeadAgent,
+  projectId: string,
+  secret: string,
+  login: string,
+): Promise<void> {
+  const { secretsService, memoryRepo } = runtime.baseDeps;
+  const notes = await memoryRepo.list(projectId).catch(() => []);
+  const note = notes.find(({ text }) => holds(text, secret));
+  if (!note || !secretsService || !isDistinct(secret)) return;
+  const account = { ...OF_NOBODY, secret, ...(note.text.includes(login) && login && { login }) };
+  const name = await keepTypedAccount(secretsService, projectId, account, { mayReplace: false }).catch(
+    () => undefined,
+  );
+  if (name === undefined) return;
+  runtime.secrets.noteSecret(secret);
+  noteSecret(runtime, note.text, account, name);
+}
+
+const holds = (text: string, secret: string): boolean => withoutSecret(text, secret) !== text;
+const SHORTEST_PIN = 4;
+/** Passwords that are plain words, which no rule has read, each with what the user has written right before it. */
+const learnedWords = new WeakMap<ChatState, ReadonlyMap<string, string>>();
+function noteLearnedWord(chat: ChatState, word: string, text: string): void {
+  const [lead = ''] = /\S*\s*$/.exec(text.slice(0, text.indexOf(word))) ?? [];
+  learnedWords.set(chat, new Map(learnedWords.get(chat)).set(word, lead));
 }
 
 /** Chats are named after their first message, and keep what the latest one wants. */
@@ -145,8 +220,14 @@ function keptIn(chat: ChatState): Map<string, string> {
   return kept;
 }
 
+/** As a model has judged it, or else by the rules over wordings, which take the place of no stored password. */
+type ReadAccount = TypedAccount & Partial<JudgedAccount>;
+const isJudged = ({ isValid }: ReadAccount): boolean => isValid !== undefined;
+
 /** What the app is to refuse stays in the text, and is typed as it is. */
-function accountsIn({ chat }: Chat, text: string, question: string): TypedAccount[] {
+function accountsIn({ chat }: Chat, text: string, question: string): ReadAccount[] {
+  const judged = chat.judgedMessages.get(text);
+  if (judged) return judged.accounts.filter(({ isWrong }) => !isWrong);
   const typed = typedAccountsInAnswer(question, text);
   const asked = loginNamedIn(question);
   const told = typed
@@ -175,30 +256,11 @@ function retypedIn(chat: ChatState, text: string): TypedAccount[] {
     if (!same) return [];
     const secret = typedFor(same.secret);
     const account = { ...same, secret, start: index, isGuess: false };
-    const isHis = secret === same.secret || isCorrection(text, account);
-    return [isHis ? account : { ...account, login: undefined }];
+    if (secret === same.secret) return [account];
+    // Names and numbers of test data are like each other, too: "test1234" and "test1235".
+    return /^[\p{L}\d]+$/u.test(secret) ? [] : [{ ...account, login: undefined }];
   });
 }
-
-/** "No, the password is kettle" */
-const TELLS = new RegExp(
-  `(?:^|[.!?,;\\n])\\s*(?:(?:${ACCOUNT_WORDS.and}|${ACCOUNT_WORDS.the})\\s+)*(?:${ACCOUNT_WORDS.password})\\s*(?:${ACCOUNT_WORDS.is}|[:=])\\s*["'“„«]?$`,
-  'iu',
-);
-const CORRECTS =
-  /(?<!\p{L})(?:sorry|typo|oops|mis(?:take|typed|spelled)|meant|actually|tippfehler|vertippt|meinte|entschuldig\p{L}*|eigentlich|heißen|pardon|désolée?|erreur|voulais dire|perdón|errata|quería decir|опечатка|извини\p{L}*)(?!\p{L})/iu;
-/** "It's kettle" */
-const MOST_CHARS_ASIDE = 10;
-
-/** Tests speak of other passwords, too, which must not replace the right one: "Check that the password kettle is refused". */
-function isCorrection(text: string, { start, secret }: TypedAccount): boolean {
-  const before = text.slice(0, start).split(SENTENCE_END).at(-1)!;
-  const [behind] = text.slice(start + secret.length).split(SENTENCE_END);
-  const aside = `${before} ${behind}`;
-  return aside.trim().length <= MOST_CHARS_ASIDE || TELLS.test(before) || CORRECTS.test(aside);
-}
-
-const SENTENCE_END = /[.!?]\s|\n/;
 
 const MOST_TYPOS = 2;
 
@@ -216,33 +278,13 @@ function isTypo(text: string, other: string): boolean {
 const typedIn = (chat: ChatState): TypedAccount[] =>
   [...(typedAccountsOf.get(chat) ?? [])].flatMap(([name, account]) => (name ? [account] : []));
 
-const NEW = '(?<!\\p{L})(?:new|neue\\p{L}?|nouveau|nuev[oa]|nuova|nov[oa])(?!\\p{L})';
-/** "… and change the password to kettle": that one is not yet right. */
-const IS_TO_COME = new RegExp(`(?:${ACCOUNT_WORDS.to})\\s*["'“„«]?$|${NEW}[^.!?\\n]*$`, 'iu');
-/** Whoever begins with "The new password is kettle" has changed it, and asks nobody to do so. */
-const HAS_CHANGED = new RegExp(
-  `^\\s*(?:(?:${ACCOUNT_WORDS.the}|${NEW})\\s+)*(?:${ACCOUNT_WORDS.password})(?:\\s+${NEW})?\\s*(?:(?!should|would)${ACCOUNT_WORDS.is}|[:=])\\s*["'“„«]?$`,
-  'iu',
-);
-
-/**
- * "The password is kettle", after "Log in as dana". A stored one gives way only when the agent has asked for it, or when
- * the user has typed it in this chat.
- */
+/** "The password is kettle", after "Log in as dana". */
 async function withLogin(
-  { chat, turn: { messages }, baseDeps: { secretsService } }: LeadAgent,
+  { turn: { messages }, baseDeps: { secretsService } }: LeadAgent,
   projectId: string,
-  account: TypedAccount,
-  text: string,
+  account: ReadAccount,
 ): Promise<TypedAccount> {
-  if (account.login || account.isKey) return account;
-  const latest = typedIn(chat).findLast(typed => typed.login);
-  const before = text.slice(0, account.start);
-  const isOther = !HAS_CHANGED.test(before) && (!isCorrection(text, account) || IS_TO_COME.test(before));
-  if (latest && !isOther) {
-    const isGuess = account.isGuess && !isTypo(account.secret, latest.secret);
-    return { ...account, login: latest.login, isGuess };
-  }
+  if (account.login || account.isKey || isJudged(account)) return account;
   const login = loginNamedIn(messages.findLast(({ role }) => role === 'user')?.text ?? '');
   const stored = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
   return login && !stored.some(each => meansAccount(login, each)) ? { ...account, login } : account;
@@ -251,16 +293,20 @@ async function withLogin(
 export const questionAtEndOf = (messages: readonly ChatMessage[]): string =>
   questionIn(messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent));
 
-const questionIn = (message: ChatMessage | undefined): string =>
-  message?.actionName === 'ask_user' ? (message.text ?? '') : '';
+const questionIn = ({ actionName = '', text = '' }: Partial<ChatMessage> = {}): string =>
+  QUESTIONS.has(actionName) ? text : '';
+const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction']);
 
 // ---- What others read in its place
 
 /** By the names of their accounts, of which several may have one password. */
 const typedAccountsOf = new WeakMap<ChatState, Map<string, TypedAccount>>();
 
-function noteSecret({ chat }: Chat, text: string, account: TypedAccount, name: string): void {
+function noteSecret({ chat }: Chat, text: string, account: ReadAccount, name: string): void {
   const { secret, login } = account;
+  // Where it is repeated, no rule would know it.
+  const isUnread = isJudged(account) && !typedAccountsIn(text).some(other => other.secret === secret);
+  if (isUnread && !isDistinct(secret) && text.trim() !== secret) noteLearnedWord(chat, secret, text);
   const replaced = typedAccountsOf.get(chat)?.get(name);
   if (replaced && replaced.secret !== secret) chat.typedSecrets.set(replaced.secret, '');
   const others = [...(typedAccountsOf.get(chat) ?? [])].filter(
@@ -269,7 +315,8 @@ function noteSecret({ chat }: Chat, text: string, account: TypedAccount, name: s
   typedAccountsOf.set(chat, new Map([...others, [name, account]]));
   chat.typedSecrets.set(secret, name);
   // A bare answer does not say by itself what it is.
-  if (!isDistinct(secret) && typedAccountsIn(text).length === 0) chat.typedSecrets.set(text.trim(), name);
+  const isBare = !isDistinct(secret) && !learnedWords.get(chat)?.has(secret);
+  if (isBare && typedAccountsIn(text).length === 0) chat.typedSecrets.set(text.trim(), name);
 }
 
 /** Each once: a password that was corrected would come back with its text. */
@@ -282,20 +329,8 @@ export function rememberTypedSecrets(runtime: Chat, text: string, question = '')
   textsRead.set(runtime.chat, read.add(question + text));
   for (const account of accountsIn(runtime, text, question)) {
     if (runtime.chat.accountNames.has(account.secret)) continue;
-    const name = account.isGuess ? '' : (account.login ?? '');
+    const name = account.account ?? (account.isGuess ? '' : (account.login ?? ''));
     if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, name);
-  }
-}
-
-/** A question stands right before its answer, but for what agents did meanwhile. */
-const REACH = 50;
-
-/** Of a part of the chat: a bare answer says only behind its question what it is. */
-export function rememberTypedIn(runtime: Chat, messages: readonly ChatMessage[]): void {
-  for (const [index, { role, text }] of messages.entries()) {
-    if (role !== 'user' || !text) continue;
-    const before = messages.slice(Math.max(0, index - REACH), index);
-    rememberTypedSecrets(runtime, text, questionAtEndOf(before));
   }
 }
 
@@ -305,26 +340,38 @@ function nameHere({ chat }: Chat, { login, secret }: TypedAccount): string | und
   return own?.[0] ?? (login ? undefined : chat.typedSecrets.get(secret));
 }
 
-/** Of a message that has just come. */
-export const secretsTypedIn = ({ turn, chat }: Pick<LeadAgent, 'turn' | 'chat'>, text: string): string[] => [
-  ...secretsInAnswer(questionIn(turn.lastWord), text),
-  ...retypedIn(chat, text).map(({ secret }) => secret),
-];
+/** Diagnostics hear of a message at once, before anybody knows what its words are, and can do without the whole of it. */
+export function secretsTypedIn({ turn, chat }: Pick<LeadAgent, 'turn' | 'chat'>, text: string): string[] {
+  const question = questionIn(turn.lastWord);
+  const possible = possibleSecretsIn(text, question, () => true).map(({ secret }) => secret);
+  return [
+    ...secretsInAnswer(question, text),
+    ...retypedIn(chat, text).map(({ secret }) => secret),
+    ...(possible.length > 0 || speaksOfAccount(text) ? [text] : []),
+    ...possible.filter(isDistinct),
+  ];
+}
 
 /** For everything but the chat message itself. */
 export function withoutTypedSecrets(runtime: Chat, text: string): string {
-  const { typedSecrets } = runtime.chat;
+  const { typedSecrets, judgedMessages } = runtime.chat;
   if (![...typedSecrets.keys()].some(secret => text.includes(secret))) return text;
   const whole = typedSecrets.get(text.trim());
   if (whole !== undefined) return standInFor(whole);
-  const known = typedAccountsIn(text).filter(({ secret }) => typedSecrets.has(secret));
+  const { accounts = typedAccountsIn(text) } = judgedMessages.get(text) ?? {};
+  const known = accounts.filter(({ secret }) => typedSecrets.has(secret));
   const named = withoutPasswords(text, known, account =>
     standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret)!),
   );
   const isName = (secret: string) => [...typedSecrets.values()].some(name => name.includes(secret));
+  const words = learnedWords.get(runtime.chat);
   return [...typedSecrets]
-    .filter(([secret]) => isDistinct(secret) && !isName(secret))
-    .reduce((rest, [secret, name]) => rest.replaceAll(secret, () => standInFor(name)), named);
+    .filter(([secret]) => !isName(secret))
+    .reduce((rest, [secret, name]) => {
+      if (isDistinct(secret)) return withoutSecret(rest, secret, standInFor(name));
+      const lead = words?.get(secret);
+      return lead === undefined ? rest : replaceWord(rest, { word: secret, lead }, standInFor(name));
+    }, named);
 }
 
 /**

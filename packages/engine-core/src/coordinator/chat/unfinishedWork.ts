@@ -1,10 +1,11 @@
 // What no card has shown yet, and the wait for the user: kept in the stored session, so that neither a failure nor a
 // restart loses it.
-import { type AttachmentMeta, type ChatSession, isRecord } from '@zorvanta/shared-types';
+import { type AttachmentMeta, type ChatSession, isRecord, type SessionConfig } from '@zorvanta/shared-types';
 import type {
   ApprovedPlan,
   AskedFor,
   ChildState,
+  Move,
   ResumableWaitPause,
   TestedPlace,
   UnfinishedWork,
@@ -34,8 +35,8 @@ const isRun = ({ type }: ChildState): boolean => type === 'runner';
 /** Older versions and broken records have none. */
 function readUnfinishedWork(stored: unknown): UnfinishedWork {
   const work = isRecord(stored) ? stored : {};
-  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places, testedPlaces } =
-    work;
+  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places } = work;
+  const { testedPlaces, moves } = work;
   return {
     children: Array.isArray(children) ? children : [],
     ...(Array.isArray(asked) && { asked }),
@@ -43,6 +44,7 @@ function readUnfinishedWork(stored: unknown): UnfinishedWork {
     ...(Array.isArray(attachments) && { attachments }),
     ...(Array.isArray(places) && { places }),
     ...(Array.isArray(testedPlaces) && { testedPlaces }),
+    ...(Array.isArray(moves) && { moves }),
     ...(isRecord(wait) && { wait: wait as unknown as ResumableWaitPause, waitSince: Number(waitSince) || 0 }),
   };
 }
@@ -80,6 +82,13 @@ export async function keepPlaces(runtime: LeadAgent, places: readonly string[]):
 /** "Back to the shop" is said without its address, also after a restart. */
 export const keepTestedPlaces = (runtime: LeadAgent, testedPlaces: readonly TestedPlace[]): Promise<void> =>
   change(runtime, others => ({ ...others, testedPlaces }));
+
+/** The message that says where may be taken back. */
+export const keepMove = (runtime: LeadAgent, { initialUrl, replacedUrl }: SessionConfig): Promise<void> =>
+  change(runtime, ({ moves = [], ...others }) => {
+    const at = runtime.turn.messageAt ?? Date.now();
+    return { ...others, moves: [...moves, { at, initialUrl, replacedUrl }] };
+  });
 
 /** Nobody waits for it to close. */
 export function closeBrowser(runtime: LeadAgent, browserId: string): void {
@@ -124,16 +133,22 @@ export const forgetResults = (runtime: LeadAgent, told: readonly ChildState[]): 
     children: children.filter(({ id }) => !told.some(child => child.id === id)),
   }));
 
-/** The user takes back what was said from that time on. */
-export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, time: number): Promise<void> {
+/** The user takes back what was said from that time on. The first move that goes with it, if there is one. */
+export async function forgetWorkSince(
+  runtime: LeadAgent,
+  session: ChatSession,
+  time: number,
+): Promise<Move | undefined> {
   const { chat } = runtime;
   chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
   if (chat.attachments.length === 0) chat.attachments = chat.unfinished.attachments ?? [];
   if (chat.attachments.length > 0) chat.attachments = await attachedBefore(runtime, time);
+  const { moves = [] } = chat.unfinished;
   await change(
     runtime,
     ({ asked = [], children, approved, approvedSince = 0, wait, waitSince = 0, testedPlaces }) => ({
       ...(testedPlaces && { testedPlaces }),
+      moves: moves.filter(({ at }) => at < time),
       asked: asked.filter(({ at }) => at < time),
       children: children.filter(({ startTime }) => startTime < time),
       ...(approved && approvedSince < time && { approved, approvedSince }),
@@ -141,6 +156,7 @@ export async function forgetWorkSince(runtime: LeadAgent, session: ChatSession, 
     }),
   );
   chat.wait = chat.unfinished.wait;
+  return moves.find(({ at }) => at >= time);
 }
 
 async function attachedBefore(

@@ -50,12 +50,16 @@ test.each([
   expect(await title()).toBe(expected);
 });
 
-test('a password gets neither into the title nor to the model that looks for one', async () => {
-  const session = await chatRepo.createSession('p_secret', DEFAULT_SESSION_CONFIG);
+test.each([
+  ['sign in as dana, password kettle, and test the cart', 'Sign in as dana, password •••,'],
+  // No rule knows this way to tell one.
+  ['kettle-7 for dana@shop.test 👍 test the cart', '••• for dana@shop.test 👍 test the'],
+])('a password gets neither into the title nor to the model that looks for one: %s', async (text, title) => {
+  const session = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
   const ask = vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await nameChat(session, 'sign in as dana, password kettle, and test the cart', () => {});
-  expect((await chatRepo.getSession(session.id))?.title).toBe('Sign in as dana, password •••,');
+  await nameChat(session, text, () => {});
+  expect((await chatRepo.getSession(session.id))?.title).toBe(title);
   await expect.poll(() => ask.mock.calls.length).toBeGreaterThan(0);
   expect(JSON.stringify(ask.mock.calls)).toContain('test the cart');
   expect(JSON.stringify(ask.mock.calls)).not.toContain('kettle');

@@ -1,4 +1,4 @@
-import { storedSecretsIn, withoutTypedPasswords } from '@zorvanta/engine-core';
+import { storedSecretsIn, withoutPossibleSecrets } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { findProjectSecrets, listCredentials } from '../../projects/credentials.ts';
 import { chatRepo, isUnnamedChat } from '../../records/index.ts';
@@ -17,7 +17,7 @@ const HIDDEN = '•••';
 
 /** Names a chat after the beginning of its first message. */
 export function quickChatTitle(text: string): string {
-  const title = withoutTypedPasswords(text, HIDDEN)
+  const title = withoutPossibleSecrets(text, HIDDEN)
     .trim()
     .split(/\s+/)
     .slice(0, MAX_WORDS)
@@ -39,7 +39,7 @@ export async function nameChat(
   // A title goes through lists, logs and notifications, and a model reads the message to find one.
   const stored = await storedSecretsIn(accounts, session.projectId, firstMessage);
   const text = stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), firstMessage);
-  const firstText = withoutTypedPasswords(withoutRetestMark(text), HIDDEN);
+  const firstText = withoutPossibleSecrets(withoutRetestMark(text), HIDDEN);
   const quickTitle = quickChatTitle(firstText);
   if (!isUnnamedChat(session) || !quickTitle) return;
   const named = await storeTitle(session, quickTitle);
