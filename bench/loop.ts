@@ -34,7 +34,7 @@ async function measureOwnTime(report: Report): Promise<void> {
   // An agent tells the console what it does; the figures go there too.
   console.log = () => {};
   try {
-    const { starts, heapMegabytes } = await runAgent();
+    const { starts, heapMegabytes, readMegabytes } = await runAgent();
     const times = starts.slice(1).map((start, index) => start - starts[index]!);
     console.log = log;
     report({ name: `loop iteration, median of ${ITERATIONS}`, value: median(times), unit: 'ms', goal: 15 });
@@ -47,25 +47,43 @@ async function measureOwnTime(report: Report): Promise<void> {
       against: early,
       ratio: late / early,
     });
-    const [before, after] = heapMegabytes;
     report({
       name: `heap growth over ${ITERATIONS - WARMED_UP} iterations`,
-      value: after! - before!,
+      value: growth(heapMegabytes),
       unit: 'MB',
       goal: 1,
+    });
+    // The conversation has to keep it.
+    report({
+      name: 'of that, text that the model goes on reading',
+      value: growth(readMegabytes),
+      unit: 'MB',
     });
   } finally {
     console.log = log;
   }
 }
 
-/** The moments at which the model was asked, and the heap after the warm-up and at the end. */
-async function runAgent(): Promise<{ starts: number[]; heapMegabytes: number[] }> {
+const growth = ([before, after]: number[]): number => after! - before!;
+
+interface AgentCost {
+  /** The moments at which the model was asked. */
+  starts: number[];
+  /** After the warm-up and at the end. */
+  heapMegabytes: number[];
+  /** What the model read at these two moments. */
+  readMegabytes: number[];
+}
+
+async function runAgent(): Promise<AgentCost> {
   const starts: number[] = [];
   const heapMegabytes: number[] = [];
-  const model = instantModel(() => {
-    if (starts.length === WARMED_UP || starts.length === ITERATIONS - 1)
+  const readMegabytes: number[] = [];
+  const model = instantModel(prompt => {
+    if (starts.length === WARMED_UP || starts.length === ITERATIONS - 1) {
       heapMegabytes.push(heapAfterCleaning());
+      readMegabytes.push(textIn(prompt));
+    }
     starts.push(performance.now());
   });
   const agent = new BenchAgent('bench', {
@@ -88,7 +106,7 @@ async function runAgent(): Promise<{ starts: number[]; heapMegabytes: number[] }
   });
   agent.endRun();
   if (lastIteration < ITERATIONS) throw new Error(`The loop ended early: ${blockedReason}`);
-  return { starts, heapMegabytes };
+  return { starts, heapMegabytes, readMegabytes };
 }
 
 function heapAfterCleaning(): number {
@@ -96,6 +114,16 @@ function heapAfterCleaning(): number {
   runInNewContext('gc')();
   const { heapUsed, arrayBuffers } = process.memoryUsage();
   return (heapUsed + arrayBuffers) / 2 ** 20;
+}
+
+/** In megabytes, each text once. */
+function textIn(prompt: unknown): number {
+  const texts = new Set<string>();
+  JSON.stringify(prompt, (_, value) => {
+    if (typeof value === 'string') texts.add(value);
+    return value;
+  });
+  return Buffer.byteLength([...texts].join('')) / 2 ** 20;
 }
 
 class BenchAgent extends BaseRuntime {
@@ -121,15 +149,15 @@ const session: ChatSession = {
 };
 
 /** Always wants to see another page. */
-function instantModel(onAsked: () => void): LanguageModel {
+function instantModel(onAsked: (prompt: unknown) => void): LanguageModel {
   let asked = 0;
   return {
     specificationVersion: 'v3',
     provider: 'bench',
     modelId: 'instant',
     supportedUrls: {},
-    async doGenerate() {
-      onAsked();
+    async doGenerate({ prompt }) {
+      onAsked(prompt);
       const input = JSON.stringify({ url: `https://shop.test/${++asked}` });
       return {
         content: [{ type: 'tool-call', toolCallId: `call-${asked}`, toolName: 'navigate', input }],

@@ -29,7 +29,7 @@ export class LoopEvidence {
   actionsOfRun: EvidenceAction[] = [];
   /** What servers have answered by the time of the runtime's own looks. The browser tells it only once. */
   lateWrites: NonNullable<PageEvents['recentWrites']> = [];
-  /** What each step of the run has used was called, by the step's message. */
+  /** What the steps of the run have used was called, by each step's message. */
   readonly namesUsed = new Map<string, readonly string[]>();
   #lastPicture: string | undefined;
 
@@ -53,8 +53,10 @@ export class LoopEvidence {
       clickTarget?.text,
       clickTarget?.retargetedTo?.text,
       typedIntoField,
-    ];
-    if (result.message) this.namesUsed.set(result.message.id, names.map(textOf).filter(Boolean));
+    ]
+      .map(textOf)
+      .filter(Boolean);
+    if (result.message && names.length > 0) this.namesUsed.set(result.message.id, names);
     this.#lastPicture = result.observation?.screenshot || this.#lastPicture;
     const action = evidenceOf(call, result);
     if (!action) return;
@@ -148,6 +150,8 @@ function evidenceOf(
   const { intent } = shownArgs;
   const label = textOf(response.typedIntoField) || textOf(args.label);
   const typed = textOf(shownArgs.text) || textOf(shownArgs.value);
+  // A phone has buttons in their place.
+  const keys = args.keys ?? args.button;
   return {
     timestamp: Date.now(),
     toolName: name,
@@ -165,7 +169,7 @@ function evidenceOf(
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
     ...(args.pressEnter === true && { pressedEnter: true }),
-    ...(args.keys !== undefined && { keys: [args.keys].flat().map(textOf) }),
+    ...(keys !== undefined && { keys: [keys].flat().map(textOf) }),
     ...(Array.isArray(args.modifiers) && args.modifiers.length > 0 && { heldKeys: args.modifiers }),
     ...(isDeed && { changes }),
     ...(metadata?.effectObserved !== undefined && { effectObserved: metadata.effectObserved }),
