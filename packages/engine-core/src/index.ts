@@ -2,11 +2,13 @@
 
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
+export { withoutPossibleSecrets } from './accounts/possibleSecrets.ts';
 export { nameForLogin } from './accounts/projectCredentials.ts';
+export { signInOf } from './accounts/serverSignIn.ts';
 export * from './accounts/signupArea.ts';
 export * from './accounts/testingEmailIntent.ts';
 export * from './accounts/testingEmailPolicy.ts';
-export { keepTypedAccounts, storedSecretsIn, withoutTypedPasswords } from './accounts/typedAccounts.ts';
+export { keepTypedAccounts, storedSecretsIn } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
 export { drawTapIndicator } from './actions/tapIndicator.ts';
 export { kindOf } from './contracts/actionKinds.ts';

@@ -136,7 +136,6 @@ export * from './projects/projectActivity.ts';
 export * from './projects/projectFiles.ts';
 export * from './projects/projects.ts';
 export * from './projects/serviceKeys.ts';
-export { signInOf } from './projects/siteSignIn.ts';
 export * from './projects/startAddress.ts';
 export * from './projects/testPlanLists.ts';
 export * from './projects/testPlans.ts';

@@ -14,6 +14,8 @@ test.each([
   ['both reworded the same', 'a b c', 'a M c', 'a T c', undefined],
   ['one deleted what the other reworded', 'a b c', 'a c', 'a T c', undefined],
   ['both made the same change', 'a b c', 'a X c', 'a X c', 'a X c'],
+  ['mine had arrived, and they reworded what stands before it', 'a b', 'a b m', 'a B m', 'a B m'],
+  ['both went on from the same new one', 'a', 'a x m', 'a x t', 'a x t m'],
 ])('%s', (_, base, mine, theirs, merged) => {
   const list = (text: string) => text.split(' ').filter(Boolean);
   const versions = { base: list(base), mine: list(mine), theirs: list(theirs) };

@@ -39,6 +39,21 @@ export function mergeLists<T>(
   return merged;
 }
 
+/** Who has gone on from what the other had sent has it as well, and it was added once. */
+function withoutRepeats<T>(
+  merged: readonly T[],
+  versions: readonly (readonly string[])[],
+  keyOf: (item: T) => string,
+): T[] {
+  const told = new Map<string, number>();
+  return merged.filter(item => {
+    const key = keyOf(item);
+    const count = (told.get(key) ?? 0) + 1;
+    told.set(key, count);
+    return versions.some(keys => keys.filter(each => each === key).length >= count);
+  });
+}
+
 function mergePiece<T>(
   { base, mine, theirs }: ListVersions<T>,
   keyOf: (item: T) => string,
@@ -51,13 +66,11 @@ function mergePiece<T>(
   if (isSame(own, before) || hasChange(others, own, before)) return theirs;
   if (isSame(others, before) || hasChange(own, others, before)) return mine;
   const place = placeWithin(others, before);
-  if (place !== undefined) {
-    return [...theirs.slice(0, place), ...mine, ...theirs.slice(place + base.length)];
-  }
   const ownPlace = placeWithin(own, before);
-  return ownPlace === undefined
-    ? undefined
-    : [...mine.slice(0, ownPlace), ...theirs, ...mine.slice(ownPlace + base.length)];
+  if (place === undefined && ownPlace === undefined) return undefined;
+  const [around, at, within] = place === undefined ? [mine, ownPlace!, theirs] : [theirs, place, mine];
+  const merged = [...around.slice(0, at), ...within, ...around.slice(at + base.length)];
+  return withoutRepeats(merged, [own, others], keyOf);
 }
 
 const isSame = (some: readonly string[], others: readonly string[]): boolean =>

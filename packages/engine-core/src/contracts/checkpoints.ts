@@ -119,6 +119,8 @@ export interface FindingsVerdict {
   other_concerns?: string;
   /** They alone are reason enough for "do_not_ship". */
   is_held_back?: true;
+  /** Told in words alone, by any agent. Until somebody looks again they speak against each later part of the same work. */
+  unfiled_faults?: string[];
 }
 
 /** "test": agents can run it; "ask": only the user can answer it. */
@@ -143,6 +145,11 @@ export interface FindingsIssue extends ReportedIssue {
     | 'completion_ungrounded';
   /** Known from earlier findings and not checked again. */
   carriedForward?: boolean;
+  /**
+   * Found by an earlier part of the same work, and what has come of it since: nothing, or the work went on elsewhere, such
+   * as on production, or the user says that it is fixed, or somebody has repeated its steps.
+   */
+  since?: 'found' | 'left_behind' | 'called_fixed' | 'not_met_again';
 }
 
 // ---- The messages ----

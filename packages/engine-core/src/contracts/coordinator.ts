@@ -6,6 +6,7 @@ import type {
   ChildIntent,
   LayoutPreset,
   RunVerdict,
+  SessionConfig,
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { LanguageModel } from '../llm/modelClient.ts';
@@ -110,6 +111,12 @@ export interface UnfinishedWork {
   places?: readonly string[];
   /** Where this chat has tested, once the user has named a second place. */
   testedPlaces?: readonly TestedPlace[];
+  /** For each message that has moved the tests, where they ran before it, the oldest first. */
+  moves?: readonly Move[];
+}
+
+export interface Move extends Pick<SessionConfig, 'initialUrl' | 'replacedUrl'> {
+  at: number;
 }
 
 export interface TestedPlace {
@@ -129,6 +136,8 @@ export interface AskedFor {
   savesPlan?: true;
   /** The size in which the app is to be seen for it. */
   layout?: LayoutPreset;
+  /** How the app is to be seen for it, where the user says so. */
+  seenAs?: 'guest' | 'member';
 }
 
 /** An agent is sent there, unless a reason says why nobody is. */

@@ -9,6 +9,8 @@ import type { AppMapRepo, JournalRepo, ProjectsRepo } from './services.ts';
 export interface ExplorerDeps extends TesterDeps {
   /** Sent out by another agent, which reviews its issues and speaks to the user in its place. */
   isChildAgent?: boolean;
+  /** Absent: all that the user has written. */
+  planRequest?: PlanRequest;
   /** Maps the app's pages instead of testing one area. */
   isDiscoveryRun?: boolean;
   /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
@@ -22,6 +24,15 @@ export interface ExplorerDeps extends TesterDeps {
   /** Without them the agent recalls its own conversation only. */
   journalRepo?: JournalRepo | null;
   appMapRepo?: AppMapRepo | null;
+}
+
+/** What the user wants of a plan, and perhaps of others. */
+export interface PlanRequest {
+  /** Of this plan alone. */
+  own: readonly string[];
+  shared?: readonly string[];
+  /** What those others are about. */
+  others?: readonly string[];
 }
 
 export interface ExplorerResult {

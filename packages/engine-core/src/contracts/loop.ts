@@ -243,6 +243,10 @@ export interface IMobileActionExecutor {
     config: SessionConfig,
     context: MobileActionContext,
   ): Promise<ActionExecution>;
-  /** The screen as it is now. Throws when no picture can be had. */
-  look(session: Pick<ChatSession, 'id' | 'config'>, signal?: AbortSignal): Promise<EnvState>;
+  /** The screen as it is now. Throws when no picture can be had. `isUntouched` if nobody but the agent has had the phone. */
+  look(
+    session: Pick<ChatSession, 'id' | 'config'>,
+    signal?: AbortSignal,
+    isUntouched?: boolean,
+  ): Promise<EnvState>;
 }

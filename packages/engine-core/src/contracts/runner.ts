@@ -25,6 +25,8 @@ export interface RunnerDeps extends TesterDeps, GradingJudges {
 export interface StartRunOptions {
   /** For this run only; the saved plan stays as it is. */
   credentialRoleOverrides?: readonly CredentialRoleOverride[];
+  /** What the user has written until asking for it: "run my tests, but place no orders". */
+  userWords?: string;
   /** What earlier plans of a batch have saved, by key. */
   initialMemory?: Record<string, string>;
   /** Gets the whole memory whenever the run saves something. */

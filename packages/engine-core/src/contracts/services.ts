@@ -186,7 +186,16 @@ export interface ISecretsService {
   findProjectSecrets?(projectId: string, text: string): Promise<{ name: string; secret: string }[]>;
   /** Does nothing when an argument is empty. */
   upsertProjectCredential?(projectId: string, name: string, secret: string): Promise<void>;
+  /** Only the agents' browser gets to know it. */
+  setSiteSignIn?(projectId: string, signIn: ServerSignIn): Promise<void>;
   hasGeminiKey?(): Promise<boolean>;
+}
+
+/** What a server asks for before it shows any page. */
+export interface ServerSignIn {
+  origin: string;
+  username: string;
+  password: string;
 }
 
 /** A project's test account, as a model may see it. */

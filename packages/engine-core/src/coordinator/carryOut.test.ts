@@ -1,6 +1,7 @@
 // How the first turn of a chat begins: with a look around the app, or with the one thing that the user wants tested.
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DiscoveredArea } from '../contracts/explorer.ts';
+import type { Answer } from '../runtime/runtime.fixture.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
 
@@ -106,6 +107,29 @@ test('with an account the pages behind the login are mapped, too', async () => {
   );
   const told = JSON.stringify(lead?.prompt);
   expect(told.match(/\\"name\\":\\"(?:Cart|Orders)\\"/g)).toHaveLength(2);
+});
+
+const NO_LOGIN = 'I found no login in the app, so nobody has signed in as Anna.';
+const typed = callTool('type_project_credential_at', { label: 'Password', credentialName: 'Anna' });
+
+test.each<[string, string[], Answer[], string]>([
+  ['has no login', ['Pay'], [], 'ship'],
+  ['shows one', ['Pay', 'Log in'], [], 'conditional_ship'],
+  ['refuses the account', ['Pay'], [typed], 'conditional_ship'],
+])('an account of an app that %s', async (_how, interactive, done, headline) => {
+  const page = { ...CART, interactive };
+  const chat = newChat('QA_TASK_BROAD', {
+    explorer(task) {
+      if (task.includes('Log in using'))
+        return [...done, reportOf({ status: 'blocked', summary: 'I could not sign in.' })];
+      return task.includes('Click every') ? [reportOf({ discoveredAreas: [page] })] : TESTED;
+    },
+  });
+  chat.store.credentials.set('Anna', { secret: 'x', login: 'anna@shop.test' });
+  chat.script(SCOPE);
+  await chat.runtime.sendMessage(chat.store.session, 'Test the shop');
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([headline]);
+  expect(chat.said().includes(NO_LOGIN)).toBe(headline === 'ship');
 });
 
 test('when the discovery fails the user reads why, and no scope is made up', async () => {

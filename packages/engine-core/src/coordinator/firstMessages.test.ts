@@ -10,6 +10,8 @@ beforeEach(() => {
 
 const SHOP = 'https://www.kite-shop.com/';
 const NOWHERE = 'about:blank';
+const ALL = 'QA_TASK_BROAD';
+const ONE = 'QA_TASK_SPECIFIC';
 
 test('where nobody knows the place, no agent goes to the old one, and the answer holds from then on', async () => {
   // The small model has forgotten to say where.
@@ -32,6 +34,27 @@ test('where nobody knows the place, no agent goes to the old one, and the answer
   expect(chat.store.session.config.initialUrl).toBe('https://staging.kite-shop.com');
 });
 
+test.each([
+  ['Basic auth is preview / letmein-7, see https://jira.kite-shop.com/T-12', 'TEST_AT_0', 'www'],
+  ['Test the cart on https://stage.kite-shop.com. Basic auth: preview / letmein-7', 'TEST_AT_1', 'stage'],
+  [
+    'Test our staging, T-12 on https://jira.kite-shop.com. Basic auth: preview / letmein-7',
+    'ASK_WHERE',
+    'stage',
+  ],
+])('only the server of the app gets the sign-in that it asks for: %s', async (text, place, server) => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ${place}`) : undefined),
+  });
+  const scope = ['https://stage.kite-shop.com/cart'];
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it', scope }));
+  await chat.runtime.sendMessage(chat.session, text);
+  const signIn = { username: 'preview', password: 'letmein-7' };
+  expect(chat.store.siteSignIn).toEqual({ ...signIn, origin: `https://${server}.kite-shop.com` });
+  expect([...chat.store.credentials]).toEqual([]);
+});
+
 test('where the lead agent knows the place by itself, the chat stays there', async () => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
@@ -46,6 +69,36 @@ test('where the lead agent knows the place by itself, the chat stays there', asy
   expect(chat.browserActions[0]?.config.initialUrl).toBe(scope[0]);
   expect(chat.store.session.config.initialUrl).toBe('https://staging.kite-shop.com');
 });
+
+test('a certificate is accepted where the user says so, and the chat stays at its address', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(`${ONE} TEST_AT_1 ACCEPT_CERTIFICATE`) : undefined,
+  });
+  await chat.runtime.sendMessage(chat.session, `Test ${SHOP}cart, its certificate is self-signed`);
+  expect(chat.browserActions[0]?.config.acceptedCertificateOf).toBe('www.kite-shop.com');
+  expect(chat.store.session.config).toMatchObject({
+    initialUrl: SHOP,
+    acceptedCertificateOf: 'www.kite-shop.com',
+  });
+});
+
+test.each(['https://staging.kite-shop.com', 'https://kite.test'])(
+  'who wants it tested here and on %s gets both',
+  async elsewhere => {
+    const chat = newCoordinator({
+      config: { initialUrl: SHOP },
+      question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ASK_WHERE`) : undefined),
+    });
+    const at = (place: string) =>
+      callTool('spawn_agent', { type: 'explorer', label: place, prompt: 'Test the cart', scope: [place] });
+    chat.script(at(elsewhere), at(SHOP), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, `Compare the cart here with the one on ${elsewhere}`);
+    const opened = chat.browserActions.flatMap(({ args }) => args?.url ?? []);
+    expect(opened).toEqual(expect.arrayContaining([elsewhere, SHOP]));
+  },
+);
 
 test('what is corrected while agents work is still asked for, and the card is held against all of it', async () => {
   const asked: string[] = [];
@@ -119,17 +172,22 @@ test('the card is held against the request, and not against the replies to quest
   );
 });
 
-test('what was forbidden yesterday is forbidden in "same as yesterday"', async () => {
+test('"same as yesterday" is tested where it was, and what was forbidden still is', async () => {
   const chat = newCoordinator({
     question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
   });
   const findings = { summary: 'Fine.', scenarios: [], issues: [], areas: [] };
   const goal = 'Test the cart, but order nothing';
   chat.store.journal.push({ sessionId: 'of yesterday', goal, findings } as never);
+  // It had gone on to staging.
+  const staging = 'https://staging.kite-shop.com';
+  const config = { ...chat.session.config, initialUrl: staging, replacedUrl: SHOP };
+  chat.store.sessions.set('of yesterday', { ...chat.session, id: 'of yesterday', config });
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
   await chat.runtime.sendMessage(chat.session, 'Same as yesterday, on the phone');
   const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
   expect(JSON.stringify(agents[0]?.prompt)).toContain(goal);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
 });
 
 test.each(['again', 'continue'])(
@@ -244,6 +302,184 @@ test('a lead agent that thinks of another port, or of the app before, sends nobo
     expect(read).toContain(refused);
 });
 
+test('a plan has the checks of its own request, and none of what was tested before', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} SAVE_PLAN`) : undefined),
+    explorer(task) {
+      const page = task.startsWith('User request:\nTest the search') ? 'search' : 'cart';
+      const steps = [
+        { type: 'action', text: `Open https://shop.test/${page}` },
+        { type: 'action', text: 'Click "Go"' },
+        { type: 'verify', text: 'Look', criteria: [{ check: 'The page has a heading', strict: true }] },
+      ];
+      const coverage = [{ area: page, tested: ['It works'] }];
+      const report = { status: 'ok', summary: 'It works.', coverage, draftTestCase: { title: page, steps } };
+      return [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)];
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart.\nAcceptance criteria:\n- The total is 45 €');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test the search' }));
+  await chat.runtime.sendMessage(
+    chat.session,
+    'Now the search.\nAcceptance criteria:\n- "Mug" comes first\n- No price is missing',
+  );
+  const checks = [...chat.store.plans.values()].map(({ steps }) => steps.slice(3).map(({ text }) => text));
+  expect(checks).toEqual([['The total is 45 €'], ['"Mug" comes first', 'No price is missing']]);
+});
+
+test('what has to be true stands in the plan, in whatever words and language it was listed', async () => {
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(`${ONE} SAVE_PLAN`);
+      const [, number] = /\[(\d)\] Unten steht/.exec(prompt) ?? [];
+      return number ? callTool('return_answer', { checks: [Number(number)] }) : undefined;
+    },
+    explorer() {
+      const steps = [
+        { type: 'action', text: 'Open https://shop.test/cart' },
+        { type: 'verify', text: 'Look', criteria: [{ check: 'The page has a heading', strict: true }] },
+      ];
+      const coverage = [{ area: 'cart', tested: ['It works'] }];
+      const report = {
+        status: 'ok',
+        summary: 'It works.',
+        coverage,
+        draftTestCase: { title: 'Cart', steps },
+      };
+      return [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)];
+    },
+  });
+  const text = 'Teste den Warenkorb:\n- Lege zwei Tassen hinein\n- Unten steht dann die richtige Summe';
+  await chat.runtime.sendMessage(chat.session, text);
+  const [plan] = chat.store.plans.values();
+  expect(plan?.steps.slice(2).map(({ text }) => text)).toEqual(['Unten steht dann die richtige Summe']);
+});
+
+test.each([
+  [SHOP, 'TEST_AT_0', []],
+  ['https://staging.kite-shop.com', 'TEST_AT_1', ['Open https://staging.kite-shop.com']],
+])('a plan runs again where it was made: %s', async (place, token, opening) => {
+  const steps = [
+    { type: 'action', text: 'Click "Orders"' },
+    { type: 'verify', text: 'Look', criteria: [{ check: 'There are 3 orders', strict: true }] },
+  ];
+  const coverage = [{ area: 'Orders', tested: ['It works'] }];
+  const report = { status: 'ok', summary: 'It works.', coverage, draftTestCase: { title: 'Orders', steps } };
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ${token} SAVE_PLAN`) : undefined),
+    explorer: () => [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)],
+  });
+  await chat.runtime.sendMessage(chat.session, `Test the orders on ${place}, and save that as a plan`);
+  const [plan] = chat.store.plans.values();
+  expect(plan?.steps.map(({ text }) => text)).toEqual([...opening, 'Click "Orders"', 'Look']);
+});
+
+test('who has staging tested gets no test of production, to which it links', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: staging },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+  });
+  const help = { type: 'explorer', label: 'Help', prompt: 'Test it' };
+  chat.script(
+    callTool('spawn_agent', { ...help, scope: [`${SHOP}help`] }),
+    callTool('spawn_agent', { ...help, scope: [`${staging}/help`] }),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test the help as well');
+  const hosts = chat.browserActions.map(({ config }) => new URL(config.initialUrl!).origin);
+  expect([...new Set(hosts)]).toEqual([staging]);
+  expect(JSON.stringify(chat.requests)).toContain(`${SHOP}help is no address of the app`);
+});
+
+test('pages that staging links to on production are tested on staging', async () => {
+  const areas = [{ name: 'Prices', url: `${SHOP}prices`, risk: 'high', reason: 'People pay' }];
+  const chat = newCoordinator({
+    config: { initialUrl: 'https://staging.kite-shop.com' },
+    question: prompt => (prompt.includes('exactly one token') ? say(ALL) : undefined),
+    explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
+  });
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await chat.runtime.sendMessage(chat.session, 'Test everything');
+  const opened = chat.browserActions.map(({ config }) => config.initialUrl);
+  expect([...new Set(opened)]).toEqual([
+    'https://staging.kite-shop.com',
+    'https://staging.kite-shop.com/prices',
+  ]);
+});
+
+test('what was planned for one place is tested in the one that the user names since', async () => {
+  const areas = [
+    { name: 'Cart', url: 'http://localhost:3000/cart', risk: 'high', reason: 'People pay there' },
+  ];
+  const scope = callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } });
+  const chat = newCoordinator({
+    config: { initialUrl: 'http://localhost:3000' },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(prompt.includes('TEST_AT_1:') ? 'GO_AHEAD TEST_AT_1' : 'QA_TASK_PREVIEW')
+        : undefined,
+    explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
+  });
+  chat.script(scope);
+  await chat.runtime.sendMessage(chat.session, 'Show me first what you would test');
+  chat.browserActions.length = 0;
+  await chat.runtime.sendMessage(chat.session, 'It runs on localhost:3001 now, go ahead');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe('http://localhost:3001/cart');
+});
+
+test('once the user tests on staging, a lead agent that thinks of production sends nobody there', async () => {
+  const chat = newChat(ONE, 'https://staging.kite-shop.com', SHOP);
+  await chat.runtime.sendMessage(chat.session, 'Test the cart on staging.kite-shop.com');
+  chat.browserActions.length = 0;
+  const order = { type: 'explorer', label: 'Search', prompt: 'Test the search' };
+  chat.script(
+    callTool('spawn_agent', { ...order, scope: [`${SHOP}search`] }),
+    callTool('spawn_agent', { ...order, prompt: `Test ${SHOP}search` }),
+    say('Where is it?'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'And the search');
+  expect(chat.browserActions).toEqual([]);
+  // An issue of there is tested there again.
+  chat.script(callTool('spawn_agent', { ...order, scope: [`${SHOP}search`] }));
+  await chat.runtime.sendMessage(chat.session, '[retest:i1] Re-test issue "The search finds nothing"');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(`${SHOP}search`);
+});
+
+test('of a list for two plans each has what it is about', async () => {
+  const areas = ['Cart', 'Search'].map(name => {
+    const page = { name, url: `https://shop.test/${name.toLowerCase()}`, description: '', interactive: [] };
+    return { ...page, requires_auth: false, risk: 'high', reason: 'Named', origin: 'user_scope' };
+  });
+  const ways = { Cart: 'Add a mug, and look at the total', Search: 'Type "mug" and press Enter' };
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ALL} SAVE_PLAN`) : undefined),
+    explorer(task) {
+      if (task.includes('Click every'))
+        return [
+          callTool('assistant_v2_report', { status: 'done', summary: 'Two pages.', discoveredAreas: areas }),
+        ];
+      const title = task.includes('test the Cart area') ? 'Cart' : 'Search';
+      const steps = [
+        { type: 'action', text: `Open https://shop.test/${title}` },
+        { type: 'action', text: ways[title] },
+        { type: 'verify', text: 'Look', criteria: [{ check: 'The page has a heading', strict: true }] },
+      ];
+      const coverage = [{ area: title, tested: ['It works'] }];
+      const report = { status: 'ok', summary: 'It works.', coverage, draftTestCase: { title, steps } };
+      return [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)];
+    },
+  });
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  const checks = ['Removing an item updates the total', 'Searching for "xyz" shows a hint'];
+  await chat.runtime.sendMessage(
+    chat.session,
+    ['Test cart and search.', 'Verify that:', ...checks.map(check => `- ${check}`)].join('\n'),
+  );
+  const saved = [...chat.store.plans.values()].map(({ steps }) => steps.slice(3).map(({ text }) => text));
+  expect(saved).toEqual(checks.map(check => [check]));
+});
+
 /** Its first test meets a defect, and no other one does. */
 function newLibrary(atNewPlace: string) {
   const [library, gym] = ['http://localhost:3000', 'http://localhost:4000'];
@@ -252,6 +488,7 @@ function newLibrary(atNewPlace: string) {
     question(prompt) {
       if (!prompt.includes('exactly one token')) return undefined;
       const meant = /library$/.test(prompt) ? library : /gym$|localhost:4000$/.test(prompt) ? gym : '?';
+      if (prompt.endsWith('localhost:5000')) return say(`${ONE} TEST_AT_1 SAME_APP_AS_0`);
       const isOffered = prompt.includes(`TEST_AT_1: ${meant}`);
       return say(isOffered ? `${ONE} TEST_AT_1 ${atNewPlace}` : ONE);
     },
@@ -291,10 +528,63 @@ test.each(['at once', 'after a question'])(
   },
 );
 
+test('a chat finds its way to production and back to staging, though nobody repeats an address', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const meant = prompt.endsWith('production') ? SHOP : staging;
+      const place = prompt.match(/TEST_AT_\d: \S+/g)?.find(line => line.endsWith(meant));
+      return say(`${ONE} ${place ?? ''}`);
+    },
+  });
+  const cart = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' });
+  const places: unknown[] = [];
+  for (const text of ['Test the cart on staging.kite-shop.com', 'Now on production', 'Again on staging']) {
+    chat.script(cart);
+    await chat.runtime.sendMessage(chat.session, text);
+    places.push(chat.browserActions.at(-1)?.config.initialUrl);
+  }
+  expect(places).toEqual([staging, SHOP, staging]);
+});
+
+test('a place goes with the message that named it', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(`${ONE} ${prompt.includes('TEST_AT_1:') ? 'TEST_AT_1' : ''}`)
+        : undefined,
+  });
+  const send = async (text: string) => {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+    await chat.runtime.sendMessage(chat.session, text);
+    const sent = chat.store.messages.findLast(({ role }) => role === 'user')!.timestamp;
+    return { place: chat.browserActions.at(-1)?.config.initialUrl, sent };
+  };
+  const [first, second] = ['http://localhost:3000', 'http://localhost:3001'];
+  expect((await send('Test the cart on localhost:3000')).place).toBe(first);
+  const moved = await send('Now on localhost:3001');
+  expect(moved.place).toBe(second);
+  await chat.runtime.truncateBeforeResubmit(chat.session, moved.sent);
+  expect(chat.session.config.initialUrl).toBe(first);
+  await chat.runtime.truncateBeforeResubmit(chat.session, 0);
+  expect(chat.session.config).toMatchObject({ initialUrl: SHOP, replacedUrl: undefined });
+});
+
 test('an app that has moved to another port takes its open blockers along', async () => {
   const { send } = newLibrary('');
   await send('Test the loans', 'Loans');
   expect(await send('Test the returns, now on localhost:4000', 'Courses')).toBe('conditional_ship');
+});
+
+test('an app that moves after another one was tested leaves the blockers of that one behind', async () => {
+  const { chat, send } = newLibrary('NEW_PRODUCT');
+  await send('Test the loans', 'Loans');
+  await send('Test the courses on localhost:4000', 'Courses');
+  const moved = await send('Test the prices, now on localhost:5000', 'Prices');
+  expect([chat.session.config.initialUrl, moved]).toEqual(['http://localhost:5000', 'ship']);
 });
 
 test('what is known of the live site is found out anew for another place', async () => {
@@ -366,6 +656,41 @@ test('a request that brings an account has the pages behind the login tested, an
   });
 });
 
+test.each([
+  ['Test the whole app as viewer, not as admin', ALL, 'viewer'],
+  ["Test the whole app as a guest, don't log in", `${ALL} AS_GUEST`, undefined],
+])('the app is seen as the user wants: "%s"', async (text, label, account) => {
+  const orders = {
+    name: 'Orders',
+    url: `${SHOP}orders`,
+    description: '',
+    interactive: [],
+    requires_auth: true,
+  };
+  const found = { status: 'done', summary: 'Orders.', discoveredAreas: [orders] };
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (prompt.includes('ACCOUNT_A: admin')) return say('ACCOUNT_B');
+      return prompt.includes('exactly one token') ? say(label) : undefined;
+    },
+    explorer: task => (task.includes('Click every') ? [callTool('assistant_v2_report', found)] : TESTED),
+  });
+  for (const name of ['admin', 'viewer']) chat.store.credentials.set(name, { secret: 'x', login: name });
+  const areas = [
+    { ...orders, risk: 'high', reason: 'People pay there' },
+    { name: 'Cart', url: `${SHOP}cart`, risk: 'high', reason: 'People pay there' },
+  ];
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await chat.runtime.sendMessage(chat.session, text);
+  const children = [...chat.runtime.turn.childStates.values()];
+  const signIn = children.find(({ label }) => label === 'Signing in')?.intent?.taskText;
+  expect(signIn?.match(/credential '(\w+)'/)?.[1]).toBe(account);
+  expect(children.some(({ label }) => label === 'Orders')).toBe(account !== undefined);
+  // What the user does not want tested is missing nowhere.
+  expect(findingsIn(chat).at(-1)?.data.verdict.recommendation).toBe('ship');
+});
+
 test('two things in an app that nobody knows are mapped once, and then both are tested', async () => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
@@ -415,6 +740,24 @@ test('every agent sees the app in the size that the user wants', async () => {
   expect(asked.browserActions[0]?.config.screenWidth).toBe(390);
 });
 
+test('the size that the user corrects is not the one that is tested', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('desktop') ? 'QA_TASK_CONTINUATION DESKTOP_SIZE' : `${ONE} PHONE_SIZE`);
+    },
+    atMoment: name => void (name === 'explorer' && correction === '' && chat.runtime.stop('user_stopped')),
+  });
+  let correction = '';
+  await chat.runtime.sendMessage(chat.session, 'Test the checkout on a phone');
+  expect(chat.browserActions.at(-1)?.config.screenWidth).toBe(390);
+  correction = 'Sorry, I meant on the desktop';
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Checkout', prompt: 'Test it' }));
+  await chat.runtime.sendMessage(chat.session, correction);
+  expect(chat.browserActions.at(-1)?.config.screenWidth).toBe(1440);
+});
+
 /**
  * A model that understands the message: it takes the place that is meant out of those that it is offered, and wants the user
  * asked where there is none.
@@ -445,9 +788,6 @@ const MAP = callTool('assistant_v2_report', {
   summary: 'One page.',
   discoveredAreas: [{ name: 'Cart', url: '/cart', description: '', interactive: [], requires_auth: false }],
 });
-
-const ALL = 'QA_TASK_BROAD';
-const ONE = 'QA_TASK_SPECIFIC';
 
 test.each<[text: string, label: string, place: string | undefined, project?: string]>([
   // Named in every form.

@@ -60,8 +60,12 @@ export class CoordinatorTurn {
   attachments: readonly AttachmentMeta[] = [];
   /** The size in which the agents are to see the app, when it is not the chat's own. */
   layout: LayoutPreset | undefined;
+  /** Nobody may sign in. */
+  isAsGuest = false;
   /** The user means another place than the chat's own address, and nobody knows yet where that is. */
   isPlaceUnclear = false;
+  /** The chat's own address then, which the user may mean besides another one: "here and on staging". */
+  placeWhenUnclear: string | undefined;
   /** The `timestamp` of the user's message, if the turn began with one. */
   messageAt: number | undefined;
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */

@@ -90,7 +90,9 @@ async function takeUpChat(
   turn: CoordinatorTurn,
   given: ChatSession,
 ): Promise<ChatSession> {
-  const [session] = await Promise.all([readChat(runtime, given), selectModels(runtime)]);
+  // One of them tells what the latest message is about before anybody reads it.
+  await selectModels(runtime);
+  const session = await readChat(runtime, given);
   takeUpUnfinishedWork(runtime, turn, session);
   turn.earlierChildResults = [...turn.childStates.values(), ...turn.earlierRuns].map(child => ({
     childId: child.id,

@@ -28,6 +28,12 @@ export interface FidelityResult {
 interface FidelityArgs {
   steps: PlanStep[];
   userCorpus: readonly string[];
+  /** These are about other things as well: only what the plan has to do with is owed to it. */
+  sharedCorpus?: readonly string[];
+  /** What the plans beside it are about, where anybody knows. */
+  others?: readonly string[];
+  /** Lines of the user's lists that are checks, where somebody has understood them. */
+  listed?: ReadonlySet<string>;
   /** Otherwise the checks are only counted. */
   apply: boolean;
 }
@@ -69,10 +75,16 @@ export function applyVerifyOracleFidelity(
   }
 }
 
-function appendMissingChecks({ steps, userCorpus, apply }: FidelityArgs): Partial<FidelityResult> {
-  const items = extractVerificationItems(userCorpus);
+function appendMissingChecks(args: FidelityArgs): Partial<FidelityResult> {
+  const { steps, userCorpus: ownCorpus, sharedCorpus = [], others, listed, apply } = args;
+  const userCorpus = [...ownCorpus, ...sharedCorpus];
   const checkedText = verifySideText(steps);
   const wholeText = allStepsText(steps);
+  const subject = [wholeText, ...steps.map(({ verbatimInput }) => verbatimInput ?? '')].join('\n');
+  const own = new Set(extractVerificationItems(ownCorpus, listed).map(({ text }) => text));
+  const items = extractVerificationItems(userCorpus, listed).filter(
+    ({ text }) => own.has(text) || isAbout(text, subject, others),
+  );
   const missing = items.filter(
     item => !isItemCovered(item, item.kind === 'bullet' ? checkedText : wholeText),
   );
@@ -119,8 +131,21 @@ export function isItemCovered({ text }: VerificationItem, planText: string): boo
     const plan = normCov(planText);
     return atoms.every(atom => mentions(plan, normCov(atom)));
   }
-  const words = [...contentTokens(text)];
-  const planWords = contentTokens(planText);
-  const shared = words.filter(word => planWords.has(word));
-  return words.length === 0 || shared.length / words.length >= MIN_SHARED_WORDS;
+  return shareOfWords(text, planText) >= MIN_SHARED_WORDS;
+}
+
+/** The total of the cart is nothing that a test of the search could look at. */
+function isAbout(text: string, planText: string, others?: readonly string[]): boolean {
+  const share = contentTokens(text).size > 0 ? shareOfWords(text, planText, stemOf) : 0;
+  if (!others) return share >= MIN_WORDS_OF_SUBJECT;
+  return share > Math.max(0, ...others.map(other => shareOfWords(text, other, stemOf)));
+}
+/** "Searching" is about the search. */
+const stemOf = (word: string): string => word.slice(0, 5);
+const MIN_WORDS_OF_SUBJECT = 0.4;
+
+function shareOfWords(text: string, planText: string, form = (word: string) => word): number {
+  const words = [...contentTokens(text)].map(form);
+  const planWords = new Set([...contentTokens(planText)].map(form));
+  return words.length === 0 ? 1 : words.filter(word => planWords.has(word)).length / words.length;
 }

@@ -2,6 +2,7 @@
 import { lintTestPlan } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { factKindTypingPassEnabled, runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
+import { withPlace } from '../plans/planAddresses.ts';
 import { assignUploadedFiles, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
 import { addMissingUserChecks, collectUserProvenanceCorpus, pinVerbatimTexts } from '../plans/userTexts.ts';
 import { FACT_KINDS_EXPLAINED } from '../prompts/testPlan.ts';
@@ -27,16 +28,22 @@ export const pinUserTexts: ReportGate = async (runtime, report) => {
 };
 
 /** A child answers for its own part of the request only. */
-export const addUserChecks: ReportGate = (runtime, report) => {
+export const addUserChecks: ReportGate = async (runtime, report) => {
   const { draft, userTexts } = report;
   if (!draft) return undefined;
-  const task = runtime._currentTaskDescription ?? '';
-  const steps = addMissingUserChecks(
-    runtime,
-    draft.steps,
-    runtime.baseDeps.isChildAgent ? [task] : userTexts,
-  );
+  const { planRequest = { own: userTexts } } = runtime.baseDeps;
+  const steps = await addMissingUserChecks(runtime, draft.steps, planRequest, {
+    model: runtime.model,
+    meter: runtime.sessionAuxMeter(),
+    abortSignal: runtime.runAbortSignal,
+  });
   report.draft = { ...draft, steps };
+  return undefined;
+};
+
+export const nameItsPlace: ReportGate = (_runtime, report) => {
+  const { draft, context } = report;
+  if (draft) report.draft = { ...draft, steps: withPlace(draft.steps, context.session.config) };
   return undefined;
 };
 

@@ -37,11 +37,13 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
     r2Url: 'https://files.test/letter',
   });
   const { runtime, session, messages, call } = newExplorer({
-    deps: { attachmentStorageService: storageOf(letter) },
+    deps: {
+      attachmentStorageService: storageOf(letter),
+      planRequest: { own: ['Test the cart.\n\nAcceptance criteria:\n- The badge says "One item"'] },
+    },
     config: { testingEmailPolicy, initialUrl: 'https://shop.test' },
   });
   runtime.knownAttachments = [letter as AttachmentMeta];
-  runtime._currentTaskDescription = 'Test the cart.\n\nAcceptance criteria:\n- The badge says "One item"';
   const source = {
     sourceActionId: 'a1',
     inputRole: 'user_supplied_payload',

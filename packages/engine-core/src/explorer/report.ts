@@ -14,6 +14,7 @@ import {
   joinFieldFills,
   lintPlan,
   logCriteria,
+  nameItsPlace,
   pinUserTexts,
   typeFactKinds,
 } from './planCompletion.ts';
@@ -74,6 +75,7 @@ const GATES: readonly ReportGate[] = [
     requireNotedFacts,
   ),
   addUserChecks,
+  nameItsPlace,
   typeFactKinds,
   logCriteria,
   joinFieldFills,

@@ -3,6 +3,7 @@ import type { AreaCoverage } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { closedAppIn } from '../errors/lostPage.ts';
 import { readReports } from '../evidence/claims/faultsInWords.ts';
+import { isCalledRight } from '../issues/oneDefect.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import type { ReportGate } from './reportGates.ts';
 import type { Explorer } from './types.ts';
@@ -19,6 +20,7 @@ export const wordsOfReport = ({
 
 /** Sends the report back once: whoever insists on the words keeps them, and the lead agent weighs them. */
 export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
+  const { projectId } = report.context.session;
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);
   const told = [words, ...crashesIn(runtime)].join(' / ');
@@ -26,7 +28,7 @@ export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
   const isRead = turn.hasReadSummary || !baseDeps.supervisorService || turn.refusedIssues.length > 0;
   if (isRead || !words) return undefined;
   turn.hasReadSummary = true;
-  const faults = await findUnfiledFaults(runtime, told);
+  const faults = await findUnfiledFaults(runtime, told, projectId);
   if (faults?.length === 0) turn.clearSummary = words;
   if (!faults?.length) return undefined;
   return answer({
@@ -40,10 +42,16 @@ export const crashesIn = ({ loopEvidence }: Explorer): string[] => [
   ...new Set(loopEvidence.actionsOfRun.flatMap(({ note }) => closedAppIn(note) ?? [])),
 ];
 
-async function findUnfiledFaults(runtime: Explorer, words: string): Promise<string[] | undefined> {
-  const { turn, model } = runtime;
-  const told = { reports: [words], issues: turn.reportedIssues };
+async function findUnfiledFaults(
+  runtime: Explorer,
+  words: string,
+  projectId: string,
+): Promise<string[] | undefined> {
+  const { turn, model, baseDeps } = runtime;
   try {
+    // Agents are told not to file again what the user has dismissed.
+    const dismissed = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
+    const told = { reports: [words], issues: [...turn.reportedIssues, ...dismissed.filter(isCalledRight)] };
     const read = await readReports(told, {
       model,
       maxOutputTokens: 400,

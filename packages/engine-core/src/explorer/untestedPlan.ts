@@ -1,9 +1,11 @@
 // What an agent says to have tested counts when it has used the app, or when looking is all that it takes.
 import { z } from 'zod';
+import { MISSED } from '../actions/phoneScreen.ts';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
+import { textOf } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
@@ -23,7 +25,7 @@ export const isMove = ({ name }: ToolCall, result: ToolCallResult): boolean =>
   MOVES.has(name) && hasWorked(result);
 
 const hasWorked = ({ isMetaTool, response }: ToolCallResult): boolean =>
-  !isMetaTool && response.status === 'ok' && !response.error;
+  !isMetaTool && response.status === 'ok' && !response.error && !textOf(response.note).includes(MISSED);
 
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is

@@ -16,7 +16,7 @@ export async function lookAtPage(
   const { baseDeps, mobileActionExecutor, runAbortSignal: signal } = runtime;
   const page = await unlessTurnEnds(runtime, async () =>
     config.platform === 'mobile'
-      ? mobileActionExecutor?.look({ id: sessionId, config }, signal)
+      ? mobileActionExecutor?.look({ id: sessionId, config }, signal, true)
       : baseDeps.computerUseService?.invoke({ sessionId, action: 'screenshot', args, config }, signal),
   );
   runtime.loopEvidence.noteLateChanges(page?.changes);

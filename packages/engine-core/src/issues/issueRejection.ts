@@ -6,13 +6,14 @@ import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { describeChanges } from '../evidence/claims/changes.ts';
 import { type ClaimArgs, rawNegativeStateClaimText } from '../evidence/claims/claimText.ts';
-import { refuteClaim } from '../evidence/claims/refuteClaim.ts';
+import { claimOf, refuteClaim } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
 import { contentWords, holdsWord } from '../evidence/claims/sharedWords.ts';
 import { weighClaim } from '../evidence/claims/weighClaim.ts';
 import { killSwitchDisabled, valueGroundingEnforced } from '../ground/featureFlags.ts';
 import { MOST_ACTIONS_OF_RUN } from '../loop/loopEvidence.ts';
 import { sentencesOf } from '../reading/clauses.ts';
+import { showsItsQuotes } from '../reading/shownQuotes.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import {
   describesTransientFeedbackVerification,
@@ -54,8 +55,11 @@ export async function weighReport(
   if (isFabricated) return refuse('fabricated_login_identity', FABRICATED_IDENTITY);
 
   // Once: a page that never answers is a defect, too.
-  const hasHeard = runtime.turn.refusedIssues.some(({ refutation }) => refutation.reason === 'page_not_read');
-  if (page?.unread === 'late' && !hasHeard) return refuse('page_not_read', PAGE_NOT_READ);
+  const hasHeard = (reason: string) =>
+    runtime.turn.refusedIssues.some(({ refutation }) => refutation.reason === reason);
+  if (page?.unread === 'late' && !hasHeard('page_not_read')) return refuse('page_not_read', PAGE_NOT_READ);
+  const mayBeThere = page?.goesOn && !showsItsQuotes(page.aiSnapshot ?? '', claimOf(args));
+  if (mayBeThere && !hasHeard('page_goes_on')) return refuse('page_goes_on', PAGE_GOES_ON);
 
   const isReadable = page?.snapshotKind === 'full' && !page.canvasDominant;
   const seenPages = isReadable ? await readShownPages(runtime, session.id) : undefined;
@@ -100,6 +104,8 @@ function mayEnforce(runtime: IssueHost, { reason, instruction }: Refutation): bo
 
 const PAGE_NOT_READ =
   'The page gave no answer just now, so nobody can tell what it lacks. Look at it again, and report this if it still holds.';
+const PAGE_GOES_ON =
+  'This screen goes on further down, where you have not looked. If this is about something that you miss, scroll down until nothing more comes. If it is still missing, or about something else, report it again as it is.';
 const FABRICATED_IDENTITY =
   'This login failure was produced by an identity you supplied yourself — the canonical testing email — not a credential provisioned for this account. That email is only for creating NEW accounts; it is not registered, so "account not found" is expected, not a product bug. Do not report it. Instead call exploration_blocked and state that no login email/username was provided for this account.';
 const AUTOMATION_LIMIT: Refutation = {

@@ -23,14 +23,13 @@ export const withdrawn = (issue: IssueRecord): IssueRecord =>
     ? { ...issue, status: 'dismissed', dismissedAt: 0, updatedAt: Date.now() }
     : issue;
 
-/** Since the given time. Whatever was seen later is news. */
-export function wasSettledSince(
-  { status, resolvedAt = 0, dismissedAt = 0 }: IssueRecord,
-  time: number,
-): boolean {
-  if (status === 'resolved') return resolvedAt >= time;
-  return status === 'dismissed' && dismissedAt >= time;
-}
+/** By the user, and not taken back by its agent, who was wrong about one moment. */
+export const isCalledRight = ({ status, dismissedAt }: IssueRecord): boolean =>
+  status === 'dismissed' && dismissedAt !== 0;
+
+/** Whether it also settles what was seen at that time: a mended defect that shows again is news, and what is none stays none. */
+export const settlesSighting = (issue: IssueRecord, seenAt: number): boolean =>
+  isCalledRight(issue) || (issue.status === 'resolved' && (issue.resolvedAt ?? 0) >= seenAt);
 
 type Changes = Partial<Record<IssueStatus, IssueStatus>>;
 

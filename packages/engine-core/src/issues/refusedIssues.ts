@@ -84,7 +84,7 @@ export function isRepetition(runtime: Host, args: ClaimArgs): boolean {
   return (
     earlier?.claim === claimOf(args) &&
     // Then nobody has weighed it.
-    !['page_not_read', 'invalid_arguments'].includes(earlier.refutation.reason) &&
+    !['page_not_read', 'page_goes_on', 'invalid_arguments'].includes(earlier.refutation.reason) &&
     !hasTriedAgain(runtime, earlier)
   );
 }

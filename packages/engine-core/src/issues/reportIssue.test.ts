@@ -169,12 +169,13 @@ test('rules alone refuse nothing', async () => {
   expect(issues.at(-1)?.reproSteps).toEqual(['Save the cart']);
 });
 
-test('what is missing on a page that could not be read is reported after another look', async () => {
-  const { report } = newExplorer({
-    page: { aiSnapshot: undefined, snapshotKind: undefined, unread: 'late' },
-  });
+test.each([
+  ['could not be read', 'page_not_read', { aiSnapshot: undefined, snapshotKind: undefined, unread: 'late' }],
+  ['goes on further down', 'page_goes_on', { goesOn: true }],
+] as const)('what is missing on a page that %s is reported after another look', async (_, reason, page) => {
+  const { report } = newExplorer({ page });
   const claim = { ...issue, title: 'The cart is missing', description: 'There is no cart on the page.' };
-  expect(await report(claim)).toMatchObject({ reason: 'page_not_read' });
+  expect(await report(claim)).toMatchObject({ reason });
   expect(await report(claim)).toMatchObject({ status: 'reported' });
 });
 

@@ -70,6 +70,41 @@ test.each<[string, ReportedIssue[], number]>([
     2,
   ],
   [
+    'one title for two pages, whose faults read alike',
+    [
+      issue('Saving fails', 'Saving the profile answers with 500.', {
+        ...seenAt('/profile'),
+        repro_steps: ['Open the profile', 'Click Save'],
+      }),
+      issue('Saving fails', 'Saving the address answers with 500.', {
+        ...seenAt('/addresses'),
+        repro_steps: ['Open the addresses', 'Click Save'],
+      }),
+    ],
+    2,
+  ],
+  [
+    'one defect, met with another order',
+    [17, 18].map(order =>
+      issue('The total leaves out the delivery', `Order ${order} shows 30, although delivery costs 4.`, {
+        ...seenAt(`/orders/${order}`),
+        repro_steps: ['Place an order', `Open order ${order}`],
+      }),
+    ),
+    1,
+  ],
+  [
+    'two deeds with the same fault',
+    ['Delet', 'Archiv'].map(deed =>
+      issue(
+        `${deed}ed invoice comes back after a reload`,
+        `${deed}ing invoice 12 removes it, but after a reload it is listed again.`,
+        { repro_steps: [`${deed}e invoice 12`, 'Reload'] },
+      ),
+    ),
+    2,
+  ],
+  [
     'buttons without effect, under one title',
     [
       issue('Button does nothing', 'Nothing happens after a click on Export.', {

@@ -57,6 +57,14 @@ export const isSameDefect = (one: SeenIssue, other: SeenIssue): boolean =>
 /** Each pair of issues is compared, so each text is read once. */
 const wordsOf = remembering(500_000, normalizeTokens);
 
+/** "Deleted", "deleting" and "delete" are one word. */
+const stemsOf = remembering(500_000, text => new Set([...wordsOf(text)].map(stemOf)));
+
+function stemOf(word: string): string {
+  const stem = word.replace(/(?:ing|ed|[es])$/, '');
+  return stem.length < 4 || stem === word ? word : stemOf(stem);
+}
+
 /** The share of words that both have, from 0 to 1. */
 const issueSimilarity = (one = '', other = ''): number => jaccardSimilarity(wordsOf(one), wordsOf(other));
 
@@ -76,11 +84,12 @@ function areOfDifferentApps(one: SeenIssue, other: SeenIssue): boolean {
   return app !== '' && otherApp !== '' && app !== otherApp;
 }
 
-/** "Images do not load" is said of many pages. What all pages have in common is described alike. */
+/** "Images do not load" is said of many pages. What all pages have in common is described alike, and without a name. */
 function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {
   const [page, otherPage] = [one, other].map(issue => normalizeObservedUrl(pageOf(issue)));
   if (!page || !otherPage || page === otherPage) return false;
-  return issueSimilarity(one.description, other.description) < 0.5;
+  if (issueSimilarity(one.description, other.description) < 0.5) return true;
+  return nameOwnThings([one, stepsOf(one)], [other, stepsOf(other)]);
 }
 
 /**
@@ -90,13 +99,23 @@ function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {
 function areOfDifferentControls(one: ReportedIssue, other: ReportedIssue): boolean {
   const haveSteps = [one, other].some(({ repro_steps }) => repro_steps?.length);
   if (!haveSteps && issueSimilarity(one.description, other.description) < 0.5) return false;
-  const namesOwn = (issue: ReportedIssue, another: ReportedIssue) => {
-    const described = wordsOf(issue.description ?? '');
-    const otherWords = wordsOf(issueCombinedText(another));
-    const named = haveSteps ? wordsOf(issue.repro_steps?.at(-1) ?? '') : described;
-    return [...named].some(word => described.has(word) && !otherWords.has(word));
+  const named = ({ repro_steps, description = '' }: ReportedIssue) =>
+    haveSteps ? (repro_steps?.at(-1) ?? '') : description;
+  return nameOwnThings([one, named(one)], [other, named(other)]);
+}
+
+type Names = [issue: ReportedIssue, text: string];
+
+/**
+ * Whether each has a word in that text that stands in its description again, and nowhere in the other issue. Numbers are
+ * others whenever the steps are repeated.
+ */
+function nameOwnThings(one: Names, other: Names): boolean {
+  const hasOwn = ([{ description = '' }, text]: Names, [another]: Names) => {
+    const [described, others] = [stemsOf(description), stemsOf(issueCombinedText(another))];
+    return [...stemsOf(text)].some(word => !/\d/.test(word) && described.has(word) && !others.has(word));
   };
-  return namesOwn(one, other) && namesOwn(other, one);
+  return hasOwn(one, other) && hasOwn(other, one);
 }
 
 /** Two agents find many words for one error. */
@@ -116,9 +135,9 @@ function haveDifferentSubjects(one: ReportedIssue, other: ReportedIssue): boolea
 }
 
 function hasOwnSubject(issue: ReportedIssue, other: ReportedIssue): boolean {
-  const details = wordsOf(`${issue.description ?? ''} ${stepsOf(issue)}`);
-  const otherWords = wordsOf(issueCombinedText(other));
-  return [...wordsOf(issue.title ?? '')].some(word => details.has(word) && !otherWords.has(word));
+  const details = stemsOf(`${issue.description ?? ''} ${stepsOf(issue)}`);
+  const otherWords = stemsOf(issueCombinedText(other));
+  return [...stemsOf(issue.title ?? '')].some(word => details.has(word) && !otherWords.has(word));
 }
 
 /** The weightier issue with what the other one has more of. */

@@ -1,6 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { addressesOn, resolveSavedPlanInitialUrl } from './planAddresses.ts';
+import { addressesOn, movedTo, resolveSavedPlanInitialUrl } from './planAddresses.ts';
 
 const action = (text: string): PlanStep => ({ type: 'action', text });
 
@@ -55,4 +55,18 @@ test('a page tells where the browser is, and all that it names or links to', () 
     'https://shop.test/orders/7',
     'https://partner.test/',
   ]);
+});
+
+test('on staging a plan opens what lies there, and the app has the same name as everywhere', () => {
+  const check = (text: string) => ({ check: text, strict: true });
+  const stepsAt = (host: string): PlanStep[] => [
+    action(`Open ${host} and sign in as anna@kite.com`),
+    {
+      type: 'verify',
+      text: `Look at https://${host}/thanks`,
+      criteria: [check('The title is "kite.com | Thanks"'), check(`The address begins with ${host}/thanks`)],
+    },
+  ];
+  const [from, to] = [new URL('https://kite.com'), new URL('https://staging.kite.com')];
+  expect(movedTo(stepsAt('kite.com'), from, to)).toEqual(stepsAt('staging.kite.com'));
 });

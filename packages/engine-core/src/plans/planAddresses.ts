@@ -1,5 +1,6 @@
 // The addresses that a plan names: where a run begins, and where a check wants it to be.
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { PlanStep, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
+import { escapeForPattern } from '../accounts/testingEmailPolicy.ts';
 import { classifyHost } from '../errors/preflightErrors.ts';
 import { readOutline } from '../reading/outline.ts';
 import { extractUrlLiterals, normalizeProductHost, parseUrlLiteral } from '../reading/urls.ts';
@@ -7,7 +8,9 @@ import {
   ensureUrlProtocol,
   isValidDiscoveryUrl,
   stripUrlTrailingPunctuation,
+  withoutSignIns,
 } from '../scope/navigationScope.ts';
+import { mapTexts } from '../sinks/hiding.ts';
 import { isFileName } from './uploadFiles.ts';
 
 // ---- Where a run begins
@@ -58,6 +61,33 @@ const OPENED = new RegExp(
   `^\\s*(?:${OPENING})(?:\\s+(?!(?:and|then|und|et|y|и)\\s)[\\p{L}'’-]+){0,6}?(?<=${OPENING}|\\s(?:at|on|through|the|app|site|website|page|link|url|address|auf|unter|die|der|seite|sur|à|en|página|сайт|на))[:\\s]+["'\`“„«(<*]*(https?://[^\\s"'<>]+|${HOST}(?![\\p{L}\\d@]))`,
   'iu',
 );
+
+/**
+ * A plan that names no address runs where its project is. One that was made on staging would work on production, for a
+ * word that its author has left out.
+ */
+export function withPlace(
+  steps: PlanStep[],
+  { initialUrl = '', replacedUrl, platform }: SessionConfig,
+): PlanStep[] {
+  const isElsewhere = replacedUrl && URL.parse(replacedUrl)?.host !== URL.parse(initialUrl)?.host;
+  if (!isElsewhere || platform === 'mobile' || steps.length === 0) return steps;
+  if (resolveSavedPlanInitialUrl(undefined, { steps })) return steps;
+  return [{ type: 'action', text: `Open ${withoutSignIns(initialUrl)}` }, ...steps];
+}
+
+/**
+ * The same for the same app in another place. E-mail addresses stay, and what was learned in the former one is of there. In
+ * a check, a bare "kite.com" is what the app calls itself everywhere.
+ */
+export function movedTo<Value>(value: Value, from: URL, to: URL): Value {
+  const host = `${escapeForPattern(from.host)}(?![\\w-]|\\.\\w|:\\d)`;
+  const move = (address: RegExp) => (text: string) =>
+    text.replace(address, (_, scheme?: string) => (scheme ? `${to.protocol}//` : '') + to.host);
+  const inText = move(new RegExp(`(?<![\\w@.-])(https?://)?${host}`, 'gi'));
+  const inCheck = move(new RegExp(`(https?://)${host}|(?<![\\w@./-])${host}(?=/)`, 'gi'));
+  return mapTexts(mapTexts(value, inCheck, ['envKey']), inText, ['envKey', 'criteria']);
+}
 
 /** Equal for all addresses of one environment: values that were learned in another one say nothing here. */
 export function normalizeEnvKey(address: string | undefined): string {

@@ -1,4 +1,4 @@
-// Finds the checks that users write into their request, in English or Russian.
+// Finds the checks that users write into their request, by rules for English and Russian where no model has read them.
 import { sentencesOf } from '../reading/clauses.ts';
 import { matcherOf } from '../reading/negators.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
@@ -9,9 +9,18 @@ export interface VerificationItem {
   kind: 'bullet' | 'lookback';
 }
 
-export function extractVerificationItems(userTexts: readonly string[]): VerificationItem[] {
+/** `listed` are the lines of lists that somebody has understood as checks. Without them the known headings tell. */
+export function extractVerificationItems(
+  userTexts: readonly string[],
+  listed?: ReadonlySet<string>,
+): VerificationItem[] {
   const items = new Map<string, VerificationItem>();
-  for (const item of userTexts.flatMap(captureFromUnit)) {
+  const found = userTexts.flatMap(captureFromUnit);
+  const understood = listed && [
+    ...found.filter(({ kind }) => kind === 'lookback'),
+    ...linesOfLists(userTexts).flatMap(text => (listed.has(text) ? { text, kind: 'bullet' as const } : [])),
+  ];
+  for (const item of understood ?? found) {
     const key = normCov(item.text);
     if (key !== '' && !items.has(key)) items.set(key, item);
   }
@@ -41,9 +50,12 @@ const splitLines = (text: string): string[] =>
   text.split(/\r\n|\r|\n/).map(line => line.slice(0, MAX_LINE_CHARS));
 
 /** The text behind the mark of a list, and behind its box; nothing for another line. */
-function bulletContent(line: string): string | undefined {
+export function bulletContent(line: string): string | undefined {
   return /^[\s>]*(?:[-*•·–—]|\d+[.)])\s+(?:\[[ x]?\]\s+)?(\S.*)$/i.exec(line)?.[1]?.trim();
 }
+
+const linesOfLists = (userTexts: readonly string[]): string[] =>
+  userTexts.flatMap(splitLines).flatMap(line => bulletContent(line) ?? []);
 
 function bulletsBelow(lines: readonly string[], heading: number): string[] {
   const bullets: string[] = [];

@@ -1,11 +1,15 @@
 // What a plan owes to the user's own words: texts that are typed letter by letter, and checks that must not get lost.
 import type { AttachmentMeta, PlanStep } from '@zorvanta/shared-types';
+import type { PlanRequest } from '../contracts/explorer.ts';
 import type { IAttachmentStorageService } from '../contracts/files.ts';
 import type { ChatRepo } from '../contracts/services.ts';
+import type { LogLevel } from '../contracts/sink.ts';
+import { messageOf } from '../errors/errorText.ts';
 import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
 import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../ground/featureFlags.ts';
 import { storedPathOf } from '../runtime/attachments.ts';
 import type { RuntimeLog } from '../runtime/runtimeLog.ts';
+import { type Asker, readListedChecks } from './listedChecks.ts';
 import { type PinArgs, pinVerbatimInputStepsWithDiagnostics } from './verbatimInputPin.ts';
 
 export interface UserTextsHost {
@@ -93,14 +97,28 @@ function logSources(runtime: RuntimeLog, steps: readonly PlanStep[]): void {
 }
 
 /** Checks that the user listed and the plan lacks. */
-export const addMissingUserChecks = (
+export async function addMissingUserChecks(
   runtime: RuntimeLog,
   steps: PlanStep[],
-  userTexts: readonly string[],
-): PlanStep[] =>
-  runVerifyOracleFidelityGate({
-    steps,
-    userCorpus: userTexts,
-    apply: verifyOracleFidelityEnabled(),
-    log: (level, message, data) => runtime.log(level, runtime.runtimeName, message, data),
+  { own, shared = [], others }: PlanRequest,
+  asker: Asker,
+): Promise<PlanStep[]> {
+  const log = (level: LogLevel, message: string, data: object) =>
+    runtime.log(level, runtime.runtimeName, message, data);
+  const apply = verifyOracleFidelityEnabled();
+  const reading = apply ? readListedChecks(asker, [...own, ...shared]) : undefined;
+  const listed = await reading?.catch(error => {
+    asker.abortSignal?.throwIfAborted();
+    log('warn', 'oracle_fidelity: lists unread', { error: messageOf(error) });
+    return undefined;
   });
+  return runVerifyOracleFidelityGate({
+    steps,
+    userCorpus: own,
+    sharedCorpus: shared,
+    others,
+    listed,
+    apply,
+    log,
+  });
+}

@@ -13,6 +13,7 @@ import type {
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
+import type { ServerSignIn } from '../contracts/services.ts';
 
 /** Everything that survives the application. Tests fill it beforehand and look into it afterwards. */
 export class StoredWorld {
@@ -24,6 +25,7 @@ export class StoredWorld {
   readonly plans = new Map<string, TestPlanRecord>();
   readonly runs = new Map<string, TestPlanV2Run>();
   readonly credentials = new Map<string, Pick<CredentialRecord, 'secret' | 'login'>>();
+  siteSignIn: ServerSignIn | undefined;
   appMap: AppMap | null = null;
   project: ProjectRecord = {
     id: 'p1',
@@ -184,6 +186,9 @@ export function repositoriesOf(
       },
       async upsertProjectCredential(_projectId: string, name: string, secret: string) {
         store.credentials.set(name, { ...store.credentials.get(name), secret });
+      },
+      async setSiteSignIn(_projectId: string, signIn: ServerSignIn) {
+        store.siteSignIn = signIn;
       },
     }),
   };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addressesIn } from './addressesInText.ts';
+import { addressesIn, portsIn } from './addressesInText.ts';
 
 test.each([
   ['Test the shop on localhost:3000', ['http://localhost:3000']],
@@ -21,4 +21,13 @@ test.each([
   ['Look at the cart.Then pay, e.g. by card at 10:30', []],
 ])('"%s" names %j', (text, addresses) => {
   expect(addressesIn(text)).toEqual(addresses);
+});
+
+test.each([
+  ['My app is on port 5173', ['http://localhost:5173']],
+  ['Test it on :3000', ['http://localhost:3000']],
+  ['localhost 3000', ['http://localhost:3000']],
+  ['It costs 3000, ratio 4:3000', []],
+])('"%s" names the ports %j', (text, addresses) => {
+  expect(portsIn(text)).toEqual(addresses);
 });

@@ -36,7 +36,8 @@ export function addressesIn(text: string): string[] {
   return [...new Set([...linked, ...typed.map(ensureUrlProtocol)])].filter(url => URL.canParse(url));
 }
 
-const PORT = /(?<![\p{L}\p{N}])(?:port|puerto|porta|порт|端口|ポート)\s*:?\s*(\d{4,5})(?!\d)/giu;
+const PORT =
+  /(?<![\p{L}\p{N}])(?:(?:port|puerto|porta|порт|端口|ポート|localhost(?= ))\s*:?\s*|(?<=^|\s):)(\d{4,5})(?!\d)/giu;
 
 /** "It runs on port 5173": on the server of the app, if that is in the user's own network, and else on their machine. */
 export function portsIn(text: string, app = ''): string[] {

@@ -3,6 +3,7 @@ import {
   applyExternalLoginNecessity,
   assessNavigationBoundary,
   decideBoundaryAction,
+  isCounterpart,
   recoveryLandedOnExternalLogin,
   registrableDomain,
   returnsToApp,
@@ -101,3 +102,15 @@ test('a return that ends at the next outside login has not helped', () => {
   expect(recoveryLandedOnExternalLogin({ landedUrl: 'https://acme.com/login', appOrigin })).toBe(false);
   expect(recoveryLandedOnExternalLogin({ landedUrl: 'about:blank', appOrigin })).toBe(false);
 });
+
+test.each([
+  ['staging.kite.com', 'www.kite.com', true],
+  ['pr-88.preview.kite.com', 'kite.com', true],
+  ['app.staging.kite.com', 'app.kite.com', true],
+  // The same everywhere, and no page of it lies on staging.
+  ['staging.kite.com', 'docs.kite.com', false],
+  ['www.kite.com', 'kite.com', false],
+  ['staging.kite.com', 'www.rival.com', false],
+])('what %s links to on %s lies there as well: %s', (app, dest, isThere) =>
+  expect(isCounterpart(`https://${app}`, `https://${dest}/prices`)).toBe(isThere),
+);

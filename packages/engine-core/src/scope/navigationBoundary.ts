@@ -104,9 +104,24 @@ export function isCrossEnvironmentEscape(appUrl: string, destUrl: string): boole
   return environmentOf(app) !== environmentOf(dest);
 }
 
-function environmentOf(host: string): string {
-  const words = host.slice(0, -registrableDomain(host).length).split(/[.-]/);
-  return words.filter(word => ENVIRONMENT_WORD.test(word)).join(' ');
+const environmentOf = (host: string): string =>
+  wordsOf(host)
+    .filter(word => ENVIRONMENT_WORD.test(word))
+    .join(' ');
+
+const wordsOf = (host: string): string[] => host.slice(0, -registrableDomain(host).length).split(/[.-]/);
+
+/** Says nothing of which service it is: "www", and the "pr-88" of a preview. */
+const MERE_NUMBER = /^(?:www|pr|mr|\d*)$/;
+
+/** The same service in another environment: for "staging.kite.com" that is "www.kite.com", but not "docs.kite.com". */
+export function isCounterpart(appUrl: string, destUrl: string): boolean {
+  const [app, dest] = [appUrl, destUrl].map(url =>
+    wordsOf(URL.parse(url)?.hostname ?? '')
+      .filter(word => !ENVIRONMENT_WORD.test(word) && !MERE_NUMBER.test(word))
+      .join(' '),
+  );
+  return app === dest && isCrossEnvironmentEscape(appUrl, destUrl);
 }
 
 /** Ports and protocols do not count: an app and its interface often share a machine. */

@@ -17,7 +17,7 @@ const FOLLOWED: Readonly<Record<keyof SessionConfig, boolean>> = {
   ...{ persistBrowserProfile: true, parallelChildren: true, resultFirstDiscovery: true },
   // In these it has its own way.
   ...{ layoutPreset: false, searchEngineUrl: false, highlightMouse: false, headless: false },
-  ...{ replacedUrl: false },
+  ...{ replacedUrl: false, acceptedCertificateOf: false },
   ...{ snapshotOnly: false, happyPathOnly: false, maxIterationsPerTurn: false, memoryWriteback: false },
   ...{ loopDetector: false, preserveAllPageSnapshots: false, drainEnabled: false, drainTimeoutMs: false },
   // They lie on the user's machine, out of its reach.
@@ -82,7 +82,7 @@ async function buildSessionRequest(session: ChatSession, { credentials, catalog 
 /** What an engine reads of a message. Pictures, files and outlines stay here. */
 const READ: Readonly<Record<keyof ChatMessage, boolean>> = {
   ...{ id: true, sessionId: true, role: true, timestamp: true, text: true, url: true, runId: true },
-  ...{ actionName: true, actionArgs: true, hasScreenshot: true },
+  ...{ actionName: true, actionArgs: true, hasScreenshot: true, passwords: true },
   ...{ stepIndex: false, attachments: false, screenshotUrl: false, childAgent: false, traceId: false },
   ...{ a11ySnapshotText: false, a11ySnapshotKind: false },
 };

@@ -1,4 +1,4 @@
-import { isOfDefect, issueFromCard, type ReportedIssue, wasSettledSince } from '@zorvanta/engine-core';
+import { isOfDefect, issueFromCard, type ReportedIssue, settlesSighting } from '@zorvanta/engine-core';
 import {
   appStore,
   decideOnIssue,
@@ -46,7 +46,7 @@ export function useIssueDecisions(
   const findCopy = useMemo(() => {
     // What was seen again after it had been settled is news.
     const settled = [...(dismissed ?? []), ...(resolved ?? [])].filter(each =>
-      wasSettledSince(each, timestamp),
+      settlesSighting(each, timestamp),
     );
     const known = [...(confirmed ?? []), ...settled];
     const found = new Map<string, ListedIssue | undefined>();

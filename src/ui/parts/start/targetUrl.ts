@@ -1,4 +1,4 @@
-import { signInOf } from '@zorvanta/platform';
+import { signInOf } from '@zorvanta/engine-core';
 import type { SiteSignIn } from '@zorvanta/shared/records';
 import { classifyTargetHost, type TargetHostClass } from './targetHost.ts';
 

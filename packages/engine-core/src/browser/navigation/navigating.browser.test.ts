@@ -1,5 +1,9 @@
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { makeCertificate } from './certificate.fixture.ts';
 import { startTestSite, type TestSite } from './site.fixture.ts';
 
 const { openSession, service } = openAgentBrowser({ patience: { page: 5000, startPage: 5000 } });
@@ -83,7 +87,7 @@ test('a site that cannot be reached fails in words that do not sound like the us
   expect((await act('navigate', { url: site.url })).aiSnapshot).toContain('Home');
 });
 
-test.each(['fetches', 'draws-late', 'asks-to-wait', 'starts'])(
+test.each(['fetches', 'draws-late', 'pretends-to-fetch', 'asks-to-wait', 'starts', 'comes-to-life'])(
   'a new page is shown with what belongs in it: /%s',
   async path => {
     const url = `${site.url}/${path}`;
@@ -169,6 +173,24 @@ test('a start address whose certificate is refused is tested without HTTPS, and 
     fallbackUrl: `${site.url}/next`,
     host: '127.0.0.1',
   });
+});
+
+test('certificates of one’s own machine are accepted, also for what the page loads', async () => {
+  const [app, api] = Array.from({ length: 2 }, () =>
+    createServer(makeCertificate(), (_request, response) => {
+      response.writeHead(200, { 'content-type': 'text/html', 'access-control-allow-origin': '*' });
+      response.end(
+        `<h1>Orders</h1><script>fetch('${urlOf(api!)}/').then(() => document.body.append('Loaded'))</script>`,
+      );
+    }).listen(0),
+  );
+  const urlOf = (server: Server) => `https://localhost:${(server.address() as AddressInfo).port}`;
+  await Promise.all([once(app!, 'listening'), once(api!, 'listening')]);
+  const { act } = openSession({ initialUrl: urlOf(app!) });
+  expect((await act('screenshot')).aiSnapshot).toMatch(/Orders[\s\S]*Loaded/);
+  const withoutHttps = openSession({ initialUrl: `${site.url}/asks-its-api` });
+  expect((await withoutHttps.act('screenshot')).aiSnapshot).toContain('Loaded');
+  for (const server of [app!, api!]) server.close();
 });
 
 test('a start address that leads nowhere says so in plain words', async () => {

@@ -30,12 +30,25 @@ const PAGES: Record<string, Answer> = {
     body: `<h1>Loading</h1><script>fetch('/late').then(() => { document.querySelector('h1').textContent = 'Orders' })</script>`,
   },
   '/draws-late': { body: `<script>setTimeout(() => { document.body.textContent = 'Orders' }, 900)</script>` },
+  '/pretends-to-fetch': {
+    body: `<script type="module">
+      for (const end = performance.now() + 1200; performance.now() < end; );
+      document.body.innerHTML = '<h1>Shop</h1>';
+      const timer = setInterval(() => { clearInterval(timer); document.body.innerHTML = '<h1>Orders</h1>' }, 800);
+    </script>`,
+  },
   '/asks-to-wait': {
     body: `<h1>Shop</h1><p>Loading...</p><script>fetch('/very-late').then(() => { document.querySelector('p').textContent = 'Orders' })</script>`,
   },
   '/starts': {
     body: `<h1>Shop</h1><button>Menu</button><div id="app-loading" style="position:fixed;inset:40px 0 0;background:#eee">Adding 3 parts</div>
       <script>setTimeout(() => { document.querySelector('div').outerHTML = '<p>Orders</p>' }, 2500)</script>`,
+  },
+  '/comes-to-life': {
+    body: `<h1>Shop</h1><script>import('/code')</script>`,
+  },
+  '/asks-its-api': {
+    body: `<h1>Shop</h1><script>fetch('https://' + location.host + '/next', { mode: 'no-cors' }).then(() => document.body.append('Loaded'))</script>`,
   },
   '/reloads': { body: '<h1>Again</h1><script>setTimeout(() => location.reload(), 300)</script>' },
   '/moves-on': { body: '<script>location.replace("/next")</script>' },
@@ -119,6 +132,12 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       return;
     case '/very-late':
       setTimeout(html, 2300);
+      return;
+    case '/code':
+      setTimeout(() => {
+        const code = "document.querySelector('h1').textContent = 'Orders'";
+        response.writeHead(200, { 'content-type': 'text/javascript' }).end(code);
+      }, 2300);
       return;
     case '/breaks-off':
       response.socket?.destroy();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { Arrival, Journey } from './arrival.ts';
+import { acceptCertificates } from './certificates.ts';
 import { arriveFilled } from './filling.ts';
 import { firstOf, isSameDocument } from './navigationWitness.ts';
 
@@ -18,6 +19,8 @@ export async function visit(
 ): Promise<Arrival> {
   const isFirst = !session.route.hasOpenedPage;
   session.route.hasOpenedPage = true;
+  // Its API may need them.
+  if (url.startsWith('http:')) await acceptCertificates(session, page, url);
   try {
     const arrival = await arriveFilled(session, page, journeyTo(page, url), limitMs);
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
@@ -30,6 +33,11 @@ export async function visit(
     const withoutHttps =
       isFirst && errorCode && (await visitWithoutHttps(session, page, url, errorCode, limitMs));
     if (withoutHttps) return withoutHttps;
+    if (errorCode && (await acceptCertificates(session, page, url))) {
+      // The browser's own error page answers nobody.
+      await page.goto('about:blank');
+      return visit(session, page, url, limitMs);
+    }
     throw inPlainWords(error as Error, url);
   }
 }

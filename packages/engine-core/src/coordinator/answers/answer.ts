@@ -1,7 +1,7 @@
 // A reply in words: nobody tests anything for it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
-import { isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
+import { isOfDefect, isSettled, settlesSighting } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { generate } from '../../llm/modelClient.ts';
@@ -182,7 +182,7 @@ async function listOpenIssues({ baseDeps }: LeadAgent, { projectId }: ChatSessio
     issue =>
       !isSettled(issue) &&
       !settled.some(
-        other => wasSettledSince(other, issue.detectedAt) && isOfDefect(toReportedIssue(other), issue),
+        other => settlesSighting(other, issue.detectedAt) && isOfDefect(toReportedIssue(other), issue),
       ),
   );
   const seen = open.map(issue => ({ ...toReportedIssue(issue), url: issue.url, status: issue.status }));

@@ -1,11 +1,10 @@
 // "How far are you?", asked while agents work, is answered beside them: nobody stops for it.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { typedAccountsIn } from '../../accounts/typedAccounts.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { textOf } from '../../reading/words.ts';
-import { secretsTypedIn } from '../chat/typedCredentials.ts';
+import { tellsSecret } from '../chat/judgedWords.ts';
 import type { UserRequest } from '../chatState.ts';
 import { addRemark, asksUser } from '../conversation/openConversation.ts';
 import { classifyTurnIntentAndScope } from '../hearing/classifier.ts';
@@ -24,10 +23,10 @@ export async function answeredBesideWork(
 ): Promise<boolean> {
   const { turn, chat } = runtime;
   const { text } = request;
-  // An account is taken up with the next turn, and no model reads it before that.
-  const holdsSecret = typedAccountsIn(text).length > 0 || secretsTypedIn(runtime, text).length > 0;
-  if (!isAtWork(runtime) || !mayBeQuestion(request) || holdsSecret) return false;
+  if (!isAtWork(runtime) || !mayBeQuestion(request)) return false;
   try {
+    // An account is taken up with the next turn, and no model reads it before that.
+    if (await tellsSecret(runtime, text)) return false;
     const answer = await answerQuestion(runtime, session, text);
     if (!answer || turn.signal.aborted) return false;
     await postModelMessage(runtime, { text: answer, actionArgs: { answersAside: timestamp } });

@@ -1,4 +1,4 @@
-import type { IssueRecord } from '@zorvanta/shared-types';
+import type { IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
@@ -67,16 +67,23 @@ test.each([
   await end();
 });
 
-test.each([true, false])('a plan passes, and the user has fixed something: %s', async isAfterFix => {
+test.each([
+  ['the user has fixed something', true, 'passed', true],
+  ['it had failed for the defect', false, 'failed', true],
+  ['it had passed beside the defect', false, 'passed', false],
+] as const)('a plan passes, and %s', async (_, isAfterFix, status, isGone) => {
   const run = { ...savedPlan('Search', 'passed'), planId: 'plan', startTime: 9 };
   const { chat, turn, end } = await turnWith([run]);
   turn.isAfterFix = isAfterFix;
-  const issue = { ...crash, projectId: 'p1', status: 'confirmed', createdAt: 5, relatedTestPlanId: 'plan' };
+  const place = { relatedTestPlanId: 'plan', relatedStepIndex: 1, detectedInRunId: 'first' };
+  const first = { id: 'first', status: 'failed', stepResults: [{ stepIndex: 1, status }] };
+  chat.store.runs.set('first', first as TestPlanV2Run);
+  const issue = { ...crash, projectId: 'p1', status: 'confirmed', createdAt: 5, ...place };
   chat.store.issues.set(crash.id, issue as unknown as IssueRecord);
   await postLoopDrain(chat.runtime, chat.session);
-  expect(chat.store.issues.get(crash.id)?.status).toBe(isAfterFix ? 'resolved' : 'confirmed');
+  expect(chat.store.issues.get(crash.id)?.status).toBe(isGone ? 'resolved' : 'confirmed');
   expect(chat.store.messages.map(({ text }) => text)).toEqual(
-    isAfterFix ? ['No longer there: The search crashes.'] : [],
+    isGone ? ['No longer there: The search crashes.'] : [],
   );
   await end();
 });

@@ -15,7 +15,7 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { testersOf } from './areas.ts';
 import { showFindingsUnasked } from './card.ts';
 import { writeJournalEntry } from './journal.ts';
-import { resolveFixed } from './resolving.ts';
+import { isRetest, lookAgain } from './resolving.ts';
 import { completeCard } from './suggestions.ts';
 import { tellGone } from './verdict.ts';
 
@@ -36,7 +36,7 @@ export async function postLoopDrain(runtime: LeadAgent, session: ChatSession): P
   if (late.length > 0) await addInstruction(runtime, session, '', late);
   if (areFindingsDue(runtime)) await emitFindingsIfMissing(runtime, session);
   // Runs of saved plans have no card that could say so.
-  const gone = turn.findingsPresented ? [] : await resolveFixed(runtime, session);
+  const gone = turn.findingsPresented ? [] : (await lookAgain(runtime, session)).gone;
   if (gone.length > 0) await emitCoordinatorMessage(runtime, session, tellGone(gone));
 }
 
@@ -79,8 +79,8 @@ function areFindingsDue(runtime: LeadAgent): boolean {
 }
 
 /** A question is, and so is whether an issue is still there. */
-const isAnsweredInWords = ({ lane, goal }: CoordinatorTurn): boolean =>
-  lane === 'answer' || lane === 'refuse' || goal.startsWith('[retest:');
+const isAnsweredInWords = (turn: CoordinatorTurn): boolean =>
+  turn.lane === 'answer' || turn.lane === 'refuse' || isRetest(turn);
 
 /** Runs of saved plans are summed up in words. */
 const isNews = ({ type, intent, isEarlier, result }: ChildState): boolean =>

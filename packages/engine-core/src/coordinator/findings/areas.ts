@@ -16,6 +16,7 @@ import type { AreaClaim, FindingsClaims } from './claims.ts';
 import { childDraftTestCases } from './drafts.ts';
 import { NOBODY_SENT, STOPPED, whatStoppedChild } from './notTested.ts';
 import { reviseDrafts } from './revision.ts';
+import { workBeganAt } from './sameWork.ts';
 
 interface CardAreas {
   areas: TestedArea[];
@@ -48,15 +49,17 @@ export function arrangeAreas(
 export const testersOf = ({ childStates }: Pick<CoordinatorTurn, 'childStates'>): ChildState[] =>
   [...childStates.values()].filter(({ intent }) => !intent?.area.isDiscovery);
 
-/** The user stopped it, and has written on since. */
-export const wasGivenUp = (child: ChildState): boolean =>
-  child.isEarlier === true && child.status === 'interrupted' && !hasTested(child);
+/** However it ended, the user has written on since: what it left undone is for others, or is not wanted any more. */
+export const wasGivenUp = (child: ChildState): boolean => child.isEarlier === true && !hasTested(child);
 
 /** The user has asked for something else since. Whatever it had found by then stands in the chat. */
-export const isOfOtherTask = ({ asked }: CoordinatorTurn, child: ChildState): boolean =>
-  wasGivenUp(child) && !asked.some(({ at }) => at <= child.startTime);
+export const isOfOtherTask = (turn: CoordinatorTurn, child: ChildState): boolean =>
+  wasGivenUp(child) && child.startTime < workBeganAt(turn);
 
-const reasonOf = (child: ChildState): string => (wasGivenUp(child) ? STOPPED : whatStoppedChild(child));
+export const reasonOf = (child: ChildState): string =>
+  wasGivenUp(child) && (child.status === 'interrupted' || child.status === 'failed')
+    ? STOPPED
+    : whatStoppedChild(child);
 
 // ---- Who tested what
 
@@ -213,27 +216,6 @@ const earlierAreas = ({ messages }: CoordinatorTurn): TestedArea[] =>
   cardsOf(messages, 'findings')
     .toReversed()
     .flatMap(({ data }) => data.tested_areas);
-
-export interface EarlierTest {
-  area: TestedArea;
-  /** What the user has added since, which may want the same otherwise. */
-  addedSince: string;
-}
-
-/** Of the same request: where the user wants more, or only the rest done, what earlier cards tell of it still counts. */
-export function testedBefore({ messages, asked }: CoordinatorTurn): EarlierTest[] {
-  const askedAt = asked[0]?.at ?? Number.POSITIVE_INFINITY;
-  return messages
-    .filter(({ timestamp }) => timestamp > askedAt)
-    .flatMap(message => {
-      const later = asked.filter(({ at }) => at > message.timestamp);
-      const addedSince = later.map(({ text }) => text).join(' ');
-      return cardsOf([message], 'findings')
-        .flatMap(({ data }) => data.tested_areas)
-        .filter(({ status }) => status === 'clean' || status === 'issues_found')
-        .map(area => ({ area, addedSince }));
-    });
-}
 
 // ---- Areas without a result
 

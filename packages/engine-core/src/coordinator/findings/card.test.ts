@@ -455,7 +455,7 @@ test('the few clicks of an agent that was stopped early are no plan to save', as
 
 test('an issue that the user dismisses while agents are at work does not come back', async () => {
   const { chat, end, present } = await turnWith([explorer('Cart', { issues: [wrongTotal] })]);
-  chat.store.issues.set(wrongTotal.id, { id: wrongTotal.id, status: 'dismissed' } as never);
+  chat.store.issues.set(wrongTotal.id, { ...wrongTotal, status: 'dismissed' } as never);
   await present(allFine('Cart'));
   expect(findingsIn(chat)).toMatchObject([
     { data: { reported_issues: [], verdict: { recommendation: 'ship' } } },
@@ -592,7 +592,7 @@ test.each<
   ['an issue that a re-test did not find', {}, 'resolved', 'ship'],
 ])('%s of an earlier card in a clean run', async (_, more, fate, verdict) => {
   const issue = { ...wrongTotal, title: 'The cart adds up wrongly', ...more };
-  const question = (prompt: string) => (prompt.includes('known defect') ? say('GONE') : undefined);
+  const question = (prompt: string) => (prompt.includes('known defect') ? say('NOT_MET') : undefined);
   const { chat, end, present } = await turnWith(
     [explorer('Cart', { issues: [issue] })],
     newCoordinator({ question }),
@@ -711,22 +711,27 @@ const finding = (...areas: string[]) =>
   });
 
 test.each([
-  ['Order as guest', ['Checkout'], 'ship', []],
-  ['Search', [], 'conditional_ship', ['Checkout']],
-])('an agent was stopped by "as a guest", and then came "%s"', async (label, found, headline, left) => {
-  const wasStopped = { isEarlier: true, status: 'interrupted', startTime: 2 } as const;
-  const { chat, turn, present } = await turnWith(
-    [explorer('Checkout', stopped, wasStopped), explorer(label, {}, { startTime: 4 })],
-    finding(...found),
-  );
-  turn.asked = [
-    { text: 'Test the checkout', at: 1 },
-    { text: 'as a guest', at: 3 },
-  ];
-  await present(allFine(label));
-  const { recommendation, not_tested } = findingsIn(chat)[0]!.data.verdict;
-  expect([recommendation, not_tested.map(({ area }) => area)]).toEqual([headline, left]);
-});
+  ['interrupted', 'Order as guest', ['Checkout'], 'ship', []],
+  ['interrupted', 'Search', [], 'conditional_ship', ['Checkout']],
+  // It could not reach the app, and the user has started that since.
+  ['failed', 'Order as guest', ['Checkout'], 'ship', []],
+] as const)(
+  'an agent was %s before "as a guest", and then came "%s"',
+  async (status, label, found, headline, left) => {
+    const wasStopped = { isEarlier: true, status, startTime: 2 } as const;
+    const { chat, turn, present } = await turnWith(
+      [explorer('Checkout', stopped, wasStopped), explorer(label, {}, { startTime: 4 })],
+      finding(...found),
+    );
+    turn.asked = [
+      { text: 'Test the checkout', at: 1 },
+      { text: 'as a guest', at: 3 },
+    ];
+    await present(allFine(label));
+    const { recommendation, not_tested } = findingsIn(chat)[0]!.data.verdict;
+    expect([recommendation, not_tested.map(({ area }) => area)]).toEqual([headline, left]);
+  },
+);
 
 test.each([
   ['Wishlist', [], 'conditional_ship', ['Sign-in', 'Behind the login']],

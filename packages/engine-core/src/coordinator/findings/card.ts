@@ -10,9 +10,10 @@ import type {
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
+import { isCalledRight } from '../../issues/oneDefect.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
-import { cardsOf, postCard } from '../chat/cards.ts';
+import { cardsOf, lastFindingsAt, postCard } from '../chat/cards.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import { requestTested } from '../hearing/askedFor.ts';
@@ -24,17 +25,18 @@ import { showBarrier } from '../sending/barrier.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
-import { arrangeAreas, isOfOtherTask, testedBefore, testersOf, wasGivenUp } from './areas.ts';
+import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
 import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
-import { failingRuns, runsOfRequest } from './earlierRuns.ts';
+import { failingRuns } from './failingRuns.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
 import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
 import { placesOf } from './places.ts';
-import { resolveFixed } from './resolving.ts';
+import { isRetest, lookAgain } from './resolving.ts';
 import { reviseCard } from './revision.ts';
+import { faultsOfWork, issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameWork.ts';
 import { describeSignIn } from './signInState.ts';
 import { settleVerdict } from './verdict.ts';
 
@@ -53,12 +55,14 @@ export async function presentFindings(
 
   const latest = cardsOf(turn.messages, 'findings').at(-1);
   // What was found before is no answer to an order to test.
-  const isOldNews = turn.asksForTest === 'anew' && !hasTests(turn) && !changesPlans(claimed);
+  const isOldNews = (wantsTest(turn) || isRetest(turn)) && !hasTests(turn) && !changesPlans(claimed);
   if (!hasTests(turn) && !turn.hasClaimedTests && (isOldNews || claimsNews(claimed, latest))) {
     // Once: a model that insists gets a card that says so.
     turn.hasClaimedTests = true;
     return answer({ status: 'error', error: NOTHING_NEW });
   }
+  // What came of that is told in words, and no card may say anything else beside them.
+  if (isRetest(turn)) return endTurnWith({ status: 'told_in_words' });
   if (latest && isRevision(turn, claimed)) {
     const card = reviseCard(latest, title, claimed);
     const { verdict } = card.data;
@@ -92,9 +96,13 @@ const NOBODY_TESTED = 'Nobody has tested anything since the last result.';
 const changesPlans = ({ areas }: FindingsClaims): boolean =>
   areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
 
+/** After a mere "continue" the latest result stands, if all of it was tested. */
+const wantsTest = (turn: CoordinatorTurn): boolean =>
+  turn.asked.some(({ at, concernsRecords }) => !concernsRecords && at >= lastFindingsAt(turn));
+
 const hasTests = ({ childStates, childReportedIssues, untestedAreas }: CoordinatorTurn): boolean =>
   childReportedIssues.length + untestedAreas.size > 0 ||
-  [...childStates.values()].some(({ intent }) => !intent?.area.isDiscovery);
+  testersOf({ childStates }).some(child => !wasGivenUp(child));
 
 /** Nobody has tested in this turn, and the model changes plans on the card or has no other results to show. */
 function isRevision({ childStates, untestedAreas }: CoordinatorTurn, claimed: FindingsClaims): boolean {
@@ -156,24 +164,29 @@ async function buildFindings(
   { request, isFocused = false }: FindingsRequest,
 ): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
   const { turn, baseDeps } = runtime;
-  const gone = await resolveFixed(runtime, session);
+  await readCardsOfWork(runtime);
+  const { gone, notMet } = await lookAgain(runtime, session);
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const { areas, notTested, hasGaps } = arrangeAreas(turn, claims, runsWithIssues(stored));
   const tested_areas = restoreDroppedCriteria(turn, areas);
+  const children = testersOf(turn).filter(child => !wasGivenUp(child));
+  const places = placesOf(children, session.config);
   const { issues, ...others } = collectIssues(turn, stored, {
     chatId: session.id,
     areaNames: isFocused ? [] : areas.map(({ name }) => name),
     appUrl: session.config.initialUrl,
     isElsewhere: address => isOfOtherProduct(runtime, session, address),
+    ofWork: await issuesOfWork(turn, { places, notMet }),
   });
-  const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const left = leftOver(runtime);
   const reasons = new Map(left.map(({ area, reason }) => [areaLabelKey(area), reason]));
   const ownWords = await readOwnWords(runtime, {
     ...{ request, notTested, issues },
-    children: [...children, ...runsOfRequest(runtime)],
+    children: [...children, ...runsOfWork(turn)],
     leftOver: left.map(({ area }) => area),
     before: testedBefore(turn),
+    toldBefore: faultsOfWork(turn),
+    calledRight: stored.filter(isCalledRight),
     config: session.config,
   });
   const missing = ownWords.missing
@@ -199,7 +212,6 @@ async function buildFindings(
   };
   const { suggestions } = claims;
   const signIn = await describeSignIn(runtime, session);
-  const places = placesOf(children, session.config);
   return {
     data: { tested_areas, places, verdict, suggestions, reported_issues: issues, ...signIn },
     record,

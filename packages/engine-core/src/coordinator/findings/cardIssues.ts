@@ -1,7 +1,7 @@
 // The issues on a findings card: everything that speaks against the app or against the agents' own results.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
-import { isDoubt, isOfDefect, isSettled, wasSettledSince } from '../../issues/oneDefect.ts';
+import { isCalledRight, isDoubt, isOfDefect, isSettled, settlesSighting } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import {
   dedupeReportedIssues,
@@ -24,6 +24,7 @@ import {
   verificationConflictIssues,
 } from './childIssues.ts';
 import { domainOf } from './places.ts';
+import { runsOfWork } from './sameWork.ts';
 
 interface CollectedIssues {
   /**
@@ -31,6 +32,8 @@ interface CollectedIssues {
    * speaks against it has to be able to judge it there. Small ones of the tested areas only where the turn has none.
    */
   issues: PlacedIssue[];
+  /** Met again, although the user has called them none. */
+  dismissed: FindingsIssue[];
   /** Severe ones of other applications, which say nothing of this one. */
   inOtherApps: PlacedIssue[];
 }
@@ -47,19 +50,25 @@ interface Tested {
   appUrl: string | undefined;
   /** In another product, whatever machine they share. */
   isElsewhere(address: string): boolean;
+  /** Found by earlier parts of the same work. */
+  ofWork: readonly FindingsIssue[];
 }
 
 /** `stored` are all issues of the project. */
 export function collectIssues(
   turn: CoordinatorTurn,
   stored: readonly IssueRecord[],
-  { chatId, areaNames, appUrl, isElsewhere }: Tested,
+  { chatId, areaNames, appUrl, isElsewhere, ofWork }: Tested,
 ): CollectedIssues {
   const confirmed = confirmedIssues(turn, stored);
   const isOpen = openIn(turn, stored);
-  const found = [...foundBy(turn, stored), ...doubtsAbout(turn, chatId)]
-    .map(issue => asConfirmed(issue, confirmed))
-    .filter(isOpen);
+  const calledRight = stored.filter(isCalledRight);
+  const isNone = (issue: FindingsIssue) =>
+    !confirmed.some(({ id }) => id === issue.id) && calledRight.some(other => isOfDefect(issue, other));
+  const met = [...foundBy(turn, stored), ...doubtsAbout(turn, chatId)].map(issue =>
+    asConfirmed(issue, confirmed),
+  );
+  const found = met.filter(issue => isOpen(issue) && !isNone(issue));
   const onCards = dedupeReportedIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
@@ -85,10 +94,17 @@ export function collectIssues(
     hasAnyTokenMatch(`${title} ${description}`, areaNames);
   const known = earlier
     .filter(isOfApp)
-    .filter(issue => isSevere(issue) || (found.length === 0 && isHere(issue) && isOfAreas(issue)))
+    .map(issue => ({ ...issue, since: ofWork.find(each => isSameDefect(each, issue))?.since }));
+  const all = [...found, ...known.filter(({ since }) => since === 'found').map(place)];
+  const old = known
+    .filter(({ since }) => since !== 'found')
+    .filter(
+      issue => isSevere(issue) || issue.since || (all.length === 0 && isHere(issue) && isOfAreas(issue)),
+    )
     .map(issue => ({ ...place(issue), carriedForward: true }));
   return {
-    issues: [...worstFirst(found).map(withoutPage), ...worstFirst(known)].map(withDoubtNoted),
+    issues: [...worstFirst(all).map(withoutPage), ...worstFirst(old)].map(withDoubtNoted),
+    dismissed: met.filter(isNone),
     inOtherApps: earlier.filter(issue => isSevere(issue) && !isOfApp(issue)).map(place),
   };
 }
@@ -147,7 +163,7 @@ function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
 }
 
 const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
-  stored.some(other => wasSettledSince(other, shownAt) && isOfDefect(issue, other));
+  stored.some(other => settlesSighting(other, shownAt) && isOfDefect(issue, other));
 
 /** Whether an issue was seen where this test was, and whether at least in the same application. In doubt it was. */
 function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '', isElsewhere: Tested['isElsewhere']) {
@@ -177,7 +193,7 @@ export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<stri
 /** Defects of the app. */
 function foundBy(turn: CoordinatorTurn, stored: readonly IssueRecord[]): FindingsIssue[] {
   const children = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
-  const runIds = new Set(children.flatMap(({ run }) => run?.id ?? []));
+  const runIds = new Set([...children, ...runsOfWork(turn)].flatMap(({ run }) => run?.id ?? []));
   return dedupeReportedIssues<FindingsIssue>([
     ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.

@@ -5,8 +5,11 @@ import { cardsOf } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import { DEFERRED, isNoGap, NEEDS_CREDENTIALS, NOT_MAPPED } from '../scoping/leftOut.ts';
-import { isOfOtherTask, testersOf, triesOf, wasGivenUp } from './areas.ts';
-import { NOBODY_SENT, STOPPED } from './notTested.ts';
+import { hasTested } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { isOfOtherTask, reasonOf, testersOf, triesOf, wasGivenUp } from './areas.ts';
+import { NOBODY_SENT, STOPPED, whyNotTested } from './notTested.ts';
+import { messagesOfWork, runsOfWork, workBeganAt } from './sameWork.ts';
 
 type UntestedArea = FindingsVerdict['not_tested'][number];
 
@@ -14,9 +17,13 @@ export function leftOver(runtime: LeadAgent): UntestedArea[] {
   const { turn } = runtime;
   const stopped = testersOf(turn).filter(child => wasGivenUp(child) && !isOfOtherTask(turn, child));
   const left = [
-    ...stopped.map(({ label }) => ({ area: label, reason: STOPPED })),
+    ...stopped.map(child => ({ area: child.label, reason: reasonOf(child) })),
+    // Saved plans that came to no verdict.
+    ...runsOfWork(turn)
+      .filter(run => !hasTested(run))
+      .map(run => ({ area: run.label, reason: whyNotTested(run) })),
     ...leftOfScope(runtime),
-    ...leftOnCard(runtime),
+    ...leftOnCard(turn),
   ].filter(({ area, reason }) => areaLabelKey(area) && !isNoGap(reason) && isNobodysWork(runtime, area));
   return [...Map.groupBy(left, ({ area }) => areaLabelKey(area)).values()].map(([first]) => first!);
 }
@@ -25,31 +32,29 @@ export function leftOver(runtime: LeadAgent): UntestedArea[] {
 const isNobodysWork = ({ turn }: LeadAgent, area: string): boolean =>
   triesOf(turn, area).every(wasGivenUp) && !turn.untestedAreas.has(area);
 
-const askedAt = ({ turn }: LeadAgent): number => turn.asked[0]?.at ?? Number.POSITIVE_INFINITY;
-
 /** The user has written on before there was a card. */
 function leftOfScope(runtime: LeadAgent): UntestedArea[] {
   const { chat, turn } = runtime;
-  const since = askedAt(runtime);
+  const since = workBeganAt(turn);
   const { approved, approvedSince = 0 } = chat.unfinished ?? {};
   if (approved && approvedSince >= since) {
     return approved.map(({ plan, whyUntested = NOBODY_SENT }) => ({ area: plan.area, reason: whyUntested }));
   }
-  const isCard = (type: 'scope' | 'findings') =>
-    turn.messages.findLastIndex(message => message.timestamp > since && cardsOf([message], type)[0]);
-  const shown = isCard('scope');
-  if (shown > isCard('findings')) {
-    const [scope] = cardsOf([turn.messages[shown]!], 'scope');
+  const messages = messagesOfWork(turn);
+  const placeOf = (type: 'scope' | 'findings') =>
+    messages.findLastIndex(message => cardsOf([message], type)[0]);
+  const shown = placeOf('scope');
+  if (shown > placeOf('findings')) {
+    const [scope] = cardsOf([messages[shown]!], 'scope');
     return scope!.data.areas.map(({ name }) => ({ area: name, reason: NOBODY_SENT }));
   }
-  return shown < 0 ? foundByDiscovery(runtime) : [];
+  return shown < 0 ? foundByDiscovery(turn) : [];
 }
 
 /** The lead agent was stopped on its way to a scope, or made none. */
-function foundByDiscovery(runtime: LeadAgent): UntestedArea[] {
-  const since = askedAt(runtime);
-  const discoveries = [...runtime.turn.childStates.values()].filter(
-    ({ intent, startTime }) => intent?.area.isDiscovery && startTime >= since,
+function foundByDiscovery(turn: CoordinatorTurn): UntestedArea[] {
+  const discoveries = [...turn.childStates.values()].filter(
+    ({ intent, startTime }) => intent?.area.isDiscovery && startTime >= workBeganAt(turn),
   );
   const found = discoveries
     .flatMap(({ result }) => (result?.status === 'completed' && result.discoveredAreas) || [])
@@ -60,8 +65,8 @@ function foundByDiscovery(runtime: LeadAgent): UntestedArea[] {
 }
 
 /** "Also the wishlist" does not complete a test of the whole app. What the user has named is read from the request itself. */
-function leftOnCard(runtime: LeadAgent): UntestedArea[] {
-  const since = runtime.turn.messages.filter(({ timestamp }) => timestamp > askedAt(runtime));
+function leftOnCard(turn: CoordinatorTurn): UntestedArea[] {
+  const since = messagesOfWork(turn);
   const planned = cardsOf(since, 'scope').flatMap(({ data }) =>
     data.areas.map(({ name }) => areaLabelKey(name)),
   );

@@ -1,11 +1,12 @@
 // What other chats of the project have found, and what the user has said of it there.
-import type { IssueRecord } from '@zorvanta/shared-types';
+import type { IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { shownVerdict } from '../chat/shownVerdict.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
-import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
+import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -89,9 +90,12 @@ test('what another chat has confirmed is the same issue here, in whatever words'
   expect(findingsIn(chat)[0]!.data.verdict.other_concerns ?? '').not.toContain('Still open');
 });
 
-test.each(['resolved', 'dismissed'] as const)(
-  'what is %s in another chat is settled in all',
-  async status => {
+test.each([
+  ['resolved', 'conditional_ship'],
+  ['dismissed', 'ship'],
+] as const)(
+  'what is %s in another chat is settled in all, and when it is met after that: %s',
+  async (status, metAfterwards) => {
     const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
     await first.present(allFine('Wishlist'));
     await first.end();
@@ -99,7 +103,6 @@ test.each(['resolved', 'dismissed'] as const)(
     const judge = (at: number) =>
       chat.store.issues.set(known.id, { ...known, status, resolvedAt: at, dismissedAt: at });
     const verdicts: string[] = [];
-    // Before the card was there it says nothing of it.
     for (const at of [1, now]) {
       judge(at);
       const { end, present } = await turnWith([explorer('Search')], chat);
@@ -107,9 +110,73 @@ test.each(['resolved', 'dismissed'] as const)(
       await end();
       verdicts.push(findingsIn(chat).at(-1)!.data.verdict.recommendation);
     }
-    expect(verdicts).toEqual(['conditional_ship', 'ship']);
+    expect(verdicts).toEqual([metAfterwards, 'ship']);
   },
 );
+
+test.each([
+  ['passed', 'ship'],
+  ['failed', 'conditional_ship'],
+] as const)(
+  'a saved plan has found a blocker here, and since then it has %s on its own page: %s',
+  async (...run) => {
+    const [status, headline] = run;
+    const chat = newCoordinator();
+    const place = { relatedTestPlanId: 'p', detectedInRunId: 'first', relatedStepIndex: 1 };
+    chat.store.issues.set(known.id, { ...known, status: 'pending', ...place });
+    const runOf = (id: string, outcome: typeof status, createdAt: number) => {
+      const stepResults = [{ stepIndex: 1, status: outcome }];
+      const record = { id, testPlanId: 'p', sessionId: 'page', status: outcome, createdAt, stepResults };
+      chat.store.runs.set(id, record as TestPlanV2Run);
+    };
+    runOf('first', 'failed', 0);
+    runOf('later', status, 5);
+    const { turn, end, present } = await turnWith([explorer('Search')], chat);
+    const failed = { ...savedPlan('Run: Wishlist', 'failed'), planId: 'p', startTime: 2, endTime: 3 };
+    turn.earlierRuns = [failed as ChildState];
+    await present(allFine('Search'));
+    await end();
+    const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+    expect(recommendation).toBe(headline);
+    expect(rationale.includes('Saved plans failed')).toBe(status === 'failed');
+    expect(chat.store.issues.get(known.id)?.status).toBe(status === 'passed' ? 'resolved' : 'pending');
+  },
+);
+
+test.each([
+  ['the user has dismissed', { status: 'dismissed', dismissedAt: 1 }, 'ship'],
+  // Its agent was wrong about that moment.
+  ['an agent has taken back', { status: 'dismissed', dismissedAt: 0 }, 'do_not_ship'],
+  ['was mended', { status: 'resolved', resolvedAt: 1 }, 'do_not_ship'],
+] as const)('what %s is met again, in other words', async (_, fate, headline) => {
+  const chat = newCoordinator();
+  chat.store.issues.set(known.id, { ...known, ...fate });
+  const { end, present } = await turnWith([explorer('Wishlist', { issues: [metAgain] })], chat);
+  await present(allFine('Wishlist'));
+  await end();
+  const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+  expect(recommendation).toBe(headline);
+  expect(rationale).toContain(metAgain.title);
+});
+
+test.each([
+  ['https://staging.shop.test/search', 'do_not_ship'],
+  ['https://shop.test/wishlist', 'conditional_ship'],
+])('found on staging by the first part of the work, whose second part is done at %s: %s', async (...part) => {
+  const [url, headline] = part;
+  const chat = newCoordinator();
+  const issues = [metAgain];
+  for (const result of [
+    { visitedUrls: ['https://staging.shop.test/wishlist'], issues },
+    { visitedUrls: [url] },
+  ]) {
+    const { turn, end, present } = await turnWith([explorer('Wishlist', result)], chat);
+    turn.asked = [{ text: 'Test the wishlist and the search', at: 1 }];
+    await present(allFine('Wishlist'));
+    await end();
+  }
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', headline]);
+});
 
 test.each(['dismissed', 'confirmed'] as const)(
   'a doubt that was %s in one chat is another one in the next',

@@ -5,6 +5,7 @@ import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
+import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
 import { isTextPart } from '../../trace/parts.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
@@ -12,8 +13,9 @@ import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
 import { hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
-import type { EarlierTest } from './areas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 import { whyNotTested } from './notTested.ts';
+import { type EarlierTest, messagesOfWork } from './sameWork.ts';
 
 export interface OwnWords extends ToldInWords {
   /** The model gave no answer, so nobody knows. */
@@ -29,25 +31,44 @@ interface Work {
   issues: readonly FindingsIssue[];
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
+  /** Faults that they told of in words alone. */
+  toldBefore: readonly string[];
+  /** Issues that the user has dismissed. */
+  calledRight: readonly { title: string }[];
   /** Of the chat. */
   config: SessionConfig;
 }
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  { request, children, notTested, leftOver, issues, before, config }: Work,
+  { request, children, notTested, leftOver, issues, before, toldBefore, calledRight, config }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
-  if (speakers.length === 0) return { faults: [], missing: [...leftOver] };
+  const unread = { faults: [...toldBefore], missing: [...leftOver] };
+  if (speakers.length === 0) return unread;
   // Also beside filed issues: the user may dismiss them all.
-  const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
+  const isClear =
+    toldBefore.length === 0 && speakers.every(({ run, result }) => run || result?.isSummaryClear);
   const left = notTested.filter(({ reason }) => !isNoGap(reason));
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
-  const earlier = before.map(test => describeEarlier(test, config));
-  const reports = [...speakers.map(reportOf), ...earlier.map(({ report }) => report), ...gaps];
+  const earlier = before.map(test => describeEarlier(test, runtime.turn, config));
+  const remarks = remarksOn(runtime.turn);
+  const known = toldBefore.map(
+    fault =>
+      `${fault} (Told earlier. It holds until another report shows that it works, or the user calls it right. Since the request the user has also written: ${quoteForModel(remarks.join(' / ') || 'nothing')})`,
+  );
+  const reports = [
+    ...speakers.map(child => reportOf(child, whenTested(runtime.turn, child.startTime))),
+    ...earlier.map(({ report }) => report),
+    ...known,
+    ...gaps,
+  ];
   const work = [
     ...speakers.filter(hasTested).map(child => ({
-      by: child.label + (child.run ? '' : sizeOf(config, child.intent?.area.layout)),
+      by:
+        child.label +
+        (child.run ? '' : sizeOf(config, child.intent?.area.layout)) +
+        whenTested(runtime.turn, child.startTime),
       deeds: recordedDeeds(child),
     })),
     ...earlier,
@@ -58,13 +79,14 @@ export async function readOwnWords(
     ({ id, source, carriedForward }) => !source && !carriedForward && !reported.has(id),
   );
   const found = {
-    by: 'An agent that was stopped',
+    by: 'Another agent',
     deeds: met.map(({ title }) => `tested and found: ${title}`),
   };
   try {
     const told = await readReports(
       {
-        ...{ reports, issues, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
+        issues: [...issues, ...calledRight],
+        ...{ reports, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
         // Where nobody has tested anything the card says so by itself.
         ...(work.length > 0 && { request, files: await readFiles(runtime) }),
       },
@@ -81,13 +103,24 @@ export async function readOwnWords(
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', "The agents' own words were not read", details);
   }
-  return { faults: [], missing: [...leftOver], isUnread: true };
+  return { ...unread, isUnread: true };
 }
 
-function describeEarlier({ area, addedSince }: EarlierTest, config: SessionConfig) {
+/** What asks for no test may still say that something is meant to be so. */
+const remarksOn = (turn: CoordinatorTurn): string[] =>
+  messagesOfWork(turn)
+    .filter(({ role, timestamp }) => role === 'user' && !turn.asked.some(({ at }) => at === timestamp))
+    .flatMap(({ text }) => text || []);
+
+/** What the user has added since may want the same otherwise. It stands last, as long lines are cut. */
+function whenTested({ asked }: CoordinatorTurn, time: number): string {
+  const added = asked.filter(({ at }) => at > time).map(({ text }) => text);
+  return added.length > 0 ? `, before the user added "${added.join(' ')}"` : '';
+}
+
+function describeEarlier({ area, shownAt }: EarlierTest, turn: CoordinatorTurn, config: SessionConfig) {
   const { name, layout, coverage_tested = [], deeds = coverage_tested } = area;
-  const when = addedSince && `Before the user added "${addedSince}": `;
-  const by = when + name + sizeOf(config, layout);
+  const by = name + sizeOf(config, layout) + whenTested(turn, shownAt);
   return { by, deeds, report: `${by}. Tested: ${coverage_tested.join('; ') || 'see its deeds'}.` };
 }
 
@@ -102,22 +135,23 @@ async function readFiles(runtime: LeadAgent): Promise<string[]> {
   return parts.filter(isTextPart).map(({ text }) => withoutTypedSecrets(runtime, text));
 }
 
-/** Whoever wants a phone's view tested gets no proof from another one. */
+/** Whoever wants a phone's view tested, or Safari, gets no proof from another one. */
 function sizeOf(
   { platform, screenWidth, screenHeight }: SessionConfig,
   layout: LayoutPreset | undefined,
 ): string {
   const { width, height } = layout ? LAYOUT_SIZES[layout] : { width: screenWidth, height: screenHeight };
-  return platform === 'mobile' ? '' : `, at ${width}x${height}`;
+  return platform === 'mobile' ? '' : `, at ${width}x${height} in Chromium`;
 }
 
 /** Of an agent that broke off, the runtime speaks. */
 const isInOwnWords = (result: ChildState['result']): boolean =>
   result?.status === 'completed' || result?.status === 'blocked';
 
-function reportOf(child: ChildState): string {
+function reportOf(child: ChildState, when: string): string {
   const { label, run, result } = child;
-  if (run) return `${label}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
+  if (run)
+    return `${label}${when}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
   const { coverage = [], summary } = result!;
   const parts = {
     Tested: coverage.flatMap(({ area, tested }) => tested.map(each => `${area}: ${each}`)),
@@ -128,5 +162,5 @@ function reportOf(child: ChildState): string {
   );
   // It may call tested what it never came to.
   const isUndone = !hasTested(child) && `This agent has not done its work: ${whyNotTested(child)}`;
-  return [`${label}.`, isUndone, summary, ...lists].filter(Boolean).join(' ');
+  return [`${label}${when}.`, isUndone, summary, ...lists].filter(Boolean).join(' ');
 }

@@ -1,5 +1,11 @@
 // Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
-import type { ChatSession, IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  displayedStepStatus,
+  type IssueRecord,
+  type IssueStatus,
+  isDecisive,
+} from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
@@ -13,7 +19,12 @@ import { verdictOf } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
+import type { CoordinatorTurn } from '../turn.ts';
+import { lastVerdictElsewhere } from './failingRuns.ts';
 import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
+
+/** A click on "Re-test issue". */
+export const isRetest = ({ goal }: Pick<CoordinatorTurn, 'goal'>): boolean => goal.startsWith('[retest:');
 
 interface Resolution {
   /** As it is stored now. */
@@ -34,7 +45,7 @@ export async function resolveIfRetested(
   const record = stored.find(each => each.id === id);
   const known = record ?? issueOnCard(runtime, projectId, id);
   if (!known) return undefined;
-  const isRetested = await wasRetested(runtime, known, outcome);
+  const isRetested = ['gone', 'not_met'].includes(await outcomeSince(runtime, known, outcome));
   const now = Date.now();
   const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
@@ -87,26 +98,47 @@ export async function dismiss(
   }
 }
 
+interface SecondLook {
+  /** Titles of all that is gone. */
+  gone: string[];
+  /** Ids of those that agents did not meet who had come for something else. Nothing is settled by that alone. */
+  notMet: ReadonlySet<string>;
+}
+
 /**
- * "I have fixed it, test the cart again" asks for this as well, and no lead agent has to remember it. Whoever tests something
- * else by chance on the same page has shown nothing. The titles of all that is gone.
+ * "Test the cart again" asks for this as well, and no lead agent has to remember it. Who says that something is fixed may
+ * mean what another chat has found.
  */
-export async function resolveFixed(runtime: LeadAgent, session: ChatSession): Promise<string[]> {
+export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promise<SecondLook> {
   const { turn, baseDeps } = runtime;
-  if (!turn.isAfterFix) return [];
+  const notMet = new Set<string>();
+  const gone: string[] = [];
+  const isNews = [...turn.childStates.values()].some(({ isEarlier }) => !isEarlier);
+  if (isRetest(turn) || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn)))) return { gone, notMet };
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const shown = cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? [];
   const open = [
     ...stored.filter(issue => !isSettled(issue) && isSevere(toReportedIssue(issue))),
     ...shown.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue))),
   ];
-  const gone: string[] = [];
-  for (const id of new Set(open.map(issue => issue.id))) {
-    const resolution = await resolveIfRetested(runtime, session, id);
-    if (resolution?.isRetested && resolution.issue.status === 'resolved') gone.push(resolution.issue.title);
+  const looks = [...new Set(open.map(issue => issue.id))].map(async id => {
+    const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
+    // Of what only other chats know, the user has not asked. Its own plan tells by itself.
+    const told = turn.isAfterFix || shown.some(each => each.id === id) ? undefined : 'unclear';
+    return { id, outcome: issue && (await outcomeSince(runtime, issue, told)) };
+  });
+  for (const { id, outcome } of await Promise.all(looks)) {
+    if (outcome === 'gone' || (outcome === 'not_met' && turn.isAfterFix)) {
+      const resolution = await resolveIfRetested(runtime, session, id, outcome);
+      if (resolution?.issue.status === 'resolved') gone.push(resolution.issue.title);
+    } else if (outcome === 'not_met') notMet.add(id);
   }
-  return gone;
+  return { gone: [...new Set(gone)], notMet };
 }
+
+/** What a phone does not show, or a guest, may be there still for all others. */
+const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean =>
+  asked.at(-1)?.seenAs !== undefined || asked.at(-1)?.layout !== asked.at(-2)?.layout;
 
 /** A broken control is stored only when somebody decides on it. */
 function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
@@ -117,30 +149,55 @@ function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: stri
 /** A plan that fails again may fail for this very issue. */
 const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
 
-/** An agent was sent there later, has done what led to it, and has not met it. */
-async function wasRetested(
+/** Of agents that were sent there later. `told` is what they tell of it, where that was read before. */
+async function outcomeSince(
   runtime: LeadAgent,
   issue: IssueRecord,
-  outcome?: RetestOutcome,
-): Promise<boolean> {
+  told?: RetestOutcome,
+): Promise<RetestOutcome> {
   const { turn } = runtime;
-  const { createdAt = 0, relatedTestPlanId } = issue;
-  if (createdAt >= turn.startedAt) return false;
+  const { createdAt = 0 } = issue;
+  if (createdAt >= turn.startedAt) return 'unclear';
   const known = toReportedIssue(issue);
   const children = [...turn.earlierRuns, ...turn.childStates.values()];
   const meetings = children.filter(({ result }) =>
     result?.issues.some(other => issuesLikelyDuplicate(known, other)),
   );
-  if (meetings.some(({ isEarlier }) => !isEarlier)) return false;
+  if (meetings.some(({ isEarlier }) => !isEarlier)) return 'there';
   const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
   const later = children.filter(
     child =>
       child.startTime >= lastSeen && child.endTime !== undefined && hasTested(child) && !isDoubtful(child),
   );
-  // Its own plan repeats the steps by itself.
-  if (later.some(({ planId }) => planId !== undefined && planId === relatedTestPlanId)) return true;
-  if (later.length === 0 || !(await wereThere(runtime, issue, later))) return false;
-  return (outcome ?? (await readOutcome(runtime, known, later))) === 'gone';
+  if (await hasOwnPlanPassed(runtime, issue))
+    return (await hasFailedForIt(runtime, issue)) ? 'gone' : 'not_met';
+  if (told === 'unclear' || later.length === 0 || !(await wereThere(runtime, issue, later))) return 'unclear';
+  return told ?? readOutcome(runtime, known, later);
+}
+
+/** It repeats the steps by itself. What passes on production may fail on staging. */
+async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise<boolean> {
+  const { url, createdAt = 0, updatedAt = createdAt, relatedTestPlanId: planId } = issue;
+  if (!planId) return false;
+  const { earlierRuns, childStates } = runtime.turn;
+  const last = [...earlierRuns, ...childStates.values()].findLast(
+    child => child.planId === planId && child.run && isDecisive(verdictOf(child.run)),
+  );
+  const host = (address = '') => URL.parse(address)?.host.replace(/^www\./, '');
+  const isThere = !host(url) || !host(last?.run?.startUrl) || host(url) === host(last?.run?.startUrl);
+  if (last && !isDoubtful(last) && last.startTime >= createdAt && isThere) return true;
+  const since = Math.max(updatedAt, last && isDoubtful(last) ? (last.endTime ?? 0) : 0);
+  return (await lastVerdictElsewhere(runtime, planId, since)) === 'pass';
+}
+
+/** A run also reports what it meets beside its steps, and they may pass whatever becomes of that. */
+async function hasFailedForIt(
+  { baseDeps }: LeadAgent,
+  { detectedInRunId = '', relatedStepIndex }: IssueRecord,
+): Promise<boolean> {
+  const run = await baseDeps.testPlanV2RunRepo?.get?.(detectedInRunId).catch(() => undefined);
+  const step = run?.stepResults?.findLast(({ stepIndex }) => stepIndex === relatedStepIndex);
+  return step !== undefined && displayedStepStatus(step) === 'failed';
 }
 
 async function wereThere(

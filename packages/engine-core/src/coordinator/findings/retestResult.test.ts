@@ -11,6 +11,7 @@ const title = 'The total is wrong';
 const description = 'The cart shows a total of 5 for two products of 3.';
 const repeat = callTool('spawn_agent', { type: 'explorer', label: 'Total', prompt: 'Add two lamps' });
 const resolve = callTool('resolve_issue', { issue_id: 'i1', reason: 'Not reproduced on re-test' });
+const fine = callTool('present_checkpoint', { type: 'findings', title: 'Total', data: allFine('Total') });
 const broken = [callTool('assistant_v2_report', { status: 'blocked', summary: 'The cart does not open.' })];
 
 const goTo = (path: string) =>
@@ -19,6 +20,7 @@ const goTo = (path: string) =>
 test.each([
   ['an agent files it again', [repeat], [reportIssue, ...TESTED], '', 'Still there', 'confirmed'],
   ['an agent only tells of it', [repeat], TESTED, 'STILL_THERE', 'Still there', 'confirmed'],
+  ['the lead agent calls all fine', [repeat, fine], TESTED, 'STILL_THERE', 'Still there', 'confirmed'],
   ['the lead agent resolves it', [repeat, resolve], TESTED, 'GONE', 'Gone', 'resolved'],
   ['only the lead agent calls it gone', [repeat, resolve], TESTED, 'STILL_THERE', 'Still there', 'confirmed'],
   ['the lead agent says nothing of it', [repeat], TESTED, 'GONE', 'Gone', 'resolved'],
@@ -39,6 +41,7 @@ test.each([
   await chat.runtime.sendMessage(chat.session, `[retest:i1] Re-test issue "${title}"`);
   expect(chat.store.messages.at(-1)?.text).toMatch(new RegExp(`^\\*\\*${outcome}:\\*\\* ${title}`));
   expect(chat.store.issues.get('i1')?.status).toBe(status);
+  expect(findingsIn(chat)).toEqual([]);
 });
 
 test('an issue that one re-test has met and the next one has not is gone', async () => {

@@ -49,7 +49,8 @@ async function judge(
     case 'there':
       await reopen(runtime, issue);
       return ['Still there', ''];
-    case 'gone': {
+    case 'gone':
+    case 'not_met': {
       const resolution = await resolveIfRetested(runtime, session, issue.id, 'gone');
       if (!resolution) return ['Gone', ''];
       const { isRetested, issue: stored } = resolution;

@@ -17,6 +17,8 @@ interface VerdictEvidence {
   children: readonly ChildState[];
   issues: readonly PlacedIssue[];
   inOtherApps: readonly PlacedIssue[];
+  /** Met again, although the user has called them none. */
+  dismissed: readonly FindingsIssue[];
   notTested: FindingsVerdict['not_tested'];
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
@@ -48,7 +50,7 @@ const GRAVITY: Readonly<Record<Recommendation, number>> = {
 };
 
 export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: VerdictEvidence): FindingsVerdict {
-  const { issues, notTested } = evidence;
+  const { issues, notTested, ownWords } = evidence;
   const objections = objectionsIn(evidence);
   const [gravest] = objections.toSorted((one, other) => GRAVITY[other.allows] - GRAVITY[one.allows]);
   const earned = gravest?.allows ?? 'ship';
@@ -59,6 +61,7 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
   const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
   const concerns = [own, ...others].filter(Boolean).join(' ');
+  const unfiled = [...ownWords.faults, ...(claimed.other_concerns && own ? [own] : [])];
   const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   return {
     recommendation: verdict,
@@ -67,11 +70,13 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
       ...told,
       !claim?.rationale && outcomeOf(evidence),
       evidence.gone.length > 0 && tellGone(evidence.gone),
+      listBlockers('Dismissed before, and met again', evidence.dismissed),
       ...notesOn(evidence, verdict),
     ]
       .filter(Boolean)
       .join(' '),
     not_tested: notTested,
+    ...(unfiled.length > 0 && { unfiled_faults: unfiled }),
     ...(concerns && { other_concerns: concerns }),
     ...(isHeldBack && { is_held_back: true }),
   };
@@ -115,9 +120,12 @@ function whyHeldBack(
 function objectionsIn(evidence: VerdictEvidence): Objection[] {
   const { children, issues, hasGaps, ownWords, failingRuns } = evidence;
   const { faults, missing, isUnread } = ownWords;
-  const fresh = issues.filter(({ carriedForward }) => !carriedForward);
+  const fresh = issues.filter(({ carriedForward, since }) => !carriedForward && !since);
+  const ofWork = issues.filter(({ since }) => since === 'found');
   // People release the whole app, so a good word for one area is none while a blocker is known.
-  const old = issues.filter(issue => issue.carriedForward && isSevere(issue));
+  const old = issues.filter(
+    issue => issue.carriedForward && (isSevere(issue) || (issue.since && issue.since !== 'not_met_again')),
+  );
   const plansWith = (verdict: RunVerdict) =>
     [...children, ...failingRuns]
       .flatMap(child => (child.run && verdictOf(child.run) === verdict ? nameOfPlan(child) : []))
@@ -127,6 +135,11 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
   const listed = { isListed: true } as const;
   const found: (Objection | false)[] = [
     fresh.length > 0 && { words: describeIssues(fresh), allows: verdictOn(fresh), ...listed },
+    ofWork.length > 0 && {
+      words: listBlockers('Found before, and still open', ofWork),
+      allows: verdictOn(ofWork),
+      ...listed,
+    },
     failed !== '' && { words: `Saved plans failed: ${failed}.`, allows: 'conditional_ship' },
     warned !== '' && {
       words: `Saved plans passed only with warnings: ${warned}.`,
@@ -188,9 +201,11 @@ function outcomeOf({ children, issues, ownWords }: VerdictEvidence): string {
 
 function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendation): string[] {
   if (GRAVITY[verdict] > GRAVITY.ship_with_known_risks) return [];
-  const old = issues.filter(({ carriedForward }) => carriedForward).length;
+  const old = issues.filter(({ carriedForward, since }) => carriedForward && !since).length;
+  const unmet = issues.filter(({ since }) => since === 'not_met_again').map(({ title }) => title);
   return [
     old > 0 ? `${old} previously reported issue(s) remain open — not re-checked this run.` : '',
+    unmet.length > 0 ? `Found before, and not met again: ${unmet.join('; ')}.` : '',
     listBlockers('Still open in another application', inOtherApps),
   ];
 }

@@ -1,11 +1,12 @@
 // Every way in which a turn ends, with an agent that has found a blocker, found nothing, or done nothing: what the user
 // is left with. Only one of these may say that nothing speaks against a release.
-import type { SessionConfig } from '@zorvanta/shared-types';
+import type { IssueRecord, SessionConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { isFinding } from '../sending/child/findingCards.ts';
-import { findingsIn, savedPlan } from './card.fixture.ts';
+import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -203,11 +204,134 @@ test.each([
   expect(work.includes(TITLE)).toBe(next === 'continue');
 });
 
+/** A small defect, filed or told in words alone. */
+const voucher = callTool('report_issue', {
+  ...{ title: 'The voucher is not deducted', description: 'SAVE10 is accepted, and the total stays 30.' },
+  ...{ severity: 'medium', category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
+});
+const told = report('done', { summary: 'The voucher is accepted, but it is not deducted.' });
+/** As a careless model copies it. */
+const TOLD = 'The voucher is not deducted.';
+
+test.each([
+  ['a blocker', [note!, open!, reportIssue, pay!], 'do_not_ship', 'do_not_ship'],
+  ['a small defect', [note!, open!, voucher, pay!], 'conditional_ship', 'conditional_ship'],
+  ['one in words', [note!, open!, pay!, told], 'conditional_ship', 'conditional_ship'],
+  ['nothing', [note!, open!, pay!], 'inconclusive', 'ship'],
+])(
+  'an agent has found %s in the first part of the work, and another one tests the rest',
+  async (...found) => {
+    const [, steps, ...headlines] = found;
+    let calls = 0;
+    const chat = newCoordinator({
+      question(prompt) {
+        if (prompt.includes('exactly one token')) {
+          return say(prompt.includes('topped up') ? 'QA_TASK_CONTINUATION' : 'QA_TASK_SPECIFIC');
+        }
+        if (!prompt.includes('"faults"') || !prompt.includes('not deducted.')) return undefined;
+        return callTool('answer', { faults: [TOLD], parts: [{ part: 'All', takes: '', deeds: [1] }] });
+      },
+      explorer: () => (findingsIn(chat).length > 0 ? [...WORK['found nothing'], done!] : steps),
+      atMoment(name) {
+        const isLost = name === 'explorer' && calls++ === steps.length && steps.at(-1) !== told;
+        if (isLost) throw new Error('No credit is left');
+      },
+    });
+    await chat.runtime.sendMessage(chat.session, 'Test the cart and the checkout');
+    for (const next of ['I have topped up the key, go on', 'continue']) {
+      chat.script(callTool('spawn_agent', { type: 'explorer', label: next, prompt: next }), say('Done.'));
+      await chat.runtime.sendMessage(chat.session, next);
+    }
+    const [first, rest] = headlines;
+    expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([first, rest, rest]);
+  },
+);
+
+test('whoever reads of a fault knows what the user has called right, in words or by a click', async () => {
+  const read: string[] = [];
+  let label = 'QA_TASK_SPECIFIC';
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(label);
+      if (!prompt.includes('"faults"')) return undefined;
+      read.push(prompt);
+      return callTool('answer', { faults: [TOLD], parts: [{ part: 'All', takes: '', deeds: [1] }] });
+    },
+    explorer: () => [note!, open!, pay!, told],
+  });
+  const dismissed = { id: 'i', title: 'The logo is small', status: 'dismissed', reproSteps: [] };
+  chat.store.issues.set('i', dismissed as unknown as IssueRecord);
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  label = 'CONVERSATION';
+  await chat.runtime.sendMessage(chat.session, 'Vouchers only count at the till');
+  label = 'QA_TASK_CONTINUATION';
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'And the search');
+  expect(read).toHaveLength(2);
+  expect(read[1]).toMatch(/Told earlier.*Vouchers only count at the till.*Filed issues:.*The logo is small/s);
+});
+
+test('a small defect counts in each later part of the work, unless its steps were repeated in vain', async () => {
+  let [isMet, label, outcome] = [true, 'QA_TASK_SPECIFIC', ''];
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(label);
+      return prompt.includes('known defect') ? say(outcome) : undefined;
+    },
+    explorer: () => [note!, open!, ...(isMet ? [voucher] : []), pay!, done!],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  for (const turn of [
+    ['Test it again', false, 'GONE', '', 'ship'],
+    ['And also the search', false, 'UNCLEAR', '', 'ship'],
+    ['Once more, please', true, '', '', 'conditional_ship'],
+    ['And now the rest', false, 'UNCLEAR', '', 'conditional_ship'],
+    ['The same on a phone', false, 'GONE', ' PHONE_SIZE', 'conditional_ship'],
+    ['I fixed it, look again', false, 'UNCLEAR', ' FIXED', 'conditional_ship'],
+    ['And the delivery', false, 'UNCLEAR', '', 'conditional_ship'],
+    ['Now it is really fixed', false, 'GONE', ' FIXED', 'ship'],
+    ['And the orders', false, 'UNCLEAR', '', 'ship'],
+  ] as const) {
+    const [text, ...situation] = turn;
+    [isMet, outcome] = situation;
+    label = `QA_TASK_CONTINUATION${turn[3]}`;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: text }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+    expect([text, findingsIn(chat).at(-1)?.data.verdict.recommendation]).toEqual([text, turn[4]]);
+  }
+});
+
+test.each([
+  ['I fixed it, look again', 'conditional_ship'],
+  ['The total is right now, look again', 'do_not_ship'],
+])('of two blockers "%s" is said, and nobody can tell: %s', async (next, headline) => {
+  const twice = callTool('report_issue', {
+    ...{ title: 'Orders are charged twice', description: 'One order shows two payments.', severity: 'high' },
+    ...{ category: 'logical', confidence: 0.9, reproSteps: ['Click Pay'] },
+  });
+  let answers = [...WORK['found a blocker'], twice, done!];
+  let label = 'QA_TASK_SPECIFIC';
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+    explorer: () => answers,
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  [answers, label] = [TESTED, 'QA_TASK_CONTINUATION FIXED'];
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, next);
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', headline]);
+});
+
 test.each([
   ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'GONE', 'ship'],
   ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'UNCLEAR', 'conditional_ship'],
+  ['Test the cart again', 'QA_TASK_SPECIFIC', 'GONE', 'ship'],
+  ['And now the delivery', 'QA_TASK_CONTINUATION', 'NOT_MET', 'conditional_ship'],
   // The defect may show only to those who are signed in.
-  ['As a guest', 'QA_TASK_CONTINUATION', 'GONE', 'conditional_ship'],
+  ['As a guest', 'QA_TASK_CONTINUATION AS_GUEST', 'GONE', 'do_not_ship'],
 ])('after a blocker, "%s" (%s) and an agent that does not meet it (%s): %s', async (...turn) => {
   const [next, label, outcome, headline] = turn;
   let isMet = true;
@@ -253,6 +377,31 @@ test.each([
   expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([headline]);
 });
 
+test.each([
+  ['passed', 'ship'],
+  ['error', 'conditional_ship'],
+  ['failed', 'do_not_ship'],
+] as const)(
+  'of "run my plans and test the search" the plans have %s before: %s',
+  async (status, headline) => {
+    const { turn, chat, present, end } = await turnWith([explorer('Search', {}, { startTime: 4 })]);
+    turn.asked = [{ text: 'Run my plans and test the search', at: 1 }];
+    const run = { ...savedPlan('Run: Cart', status), id: 'child-9', startTime: 2 };
+    turn.earlierRuns = [run as unknown as ChildState];
+    const issue = {
+      id: 'i1',
+      title: TITLE,
+      severity: 'high',
+      status: 'pending',
+      detectedInRunId: run.run?.id,
+    };
+    if (status === 'failed') chat.store.issues.set('i1', issue as unknown as IssueRecord);
+    await present(allFine('Search'));
+    expect(findingsIn(chat)[0]?.data.verdict.recommendation).toBe(headline);
+    await end();
+  },
+);
+
 test('a reload counts as work for who asks what outlasts one', async () => {
   let work = '';
   const chat = newCoordinator({
@@ -266,19 +415,32 @@ test('a reload counts as work for who asks what outlasts one', async () => {
   expect(work).toContain('reload https://shop.test/cart');
 });
 
-test('an order to test that nobody carries out does not bring the last green card again', async () => {
+test.each([
+  ['And check the cart once more', 'QA_TASK_SPECIFIC', 'inconclusive'],
+  ['Now as a guest', 'QA_TASK_CONTINUATION', 'inconclusive'],
+  // The second of the tests that the lead agent has offered.
+  ['2', '', 'inconclusive'],
+  // All of it was tested.
+  ['continue', '', 'ship'],
+])('after a green card nobody carries out "%s", and the lead agent shows the card again', async (...turn) => {
+  const [next, label, headline] = turn;
   const chat = newCoordinator({
-    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(findingsIn(chat).length > 0 ? label : 'QA_TASK_SPECIFIC');
+    },
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
   const [first] = findingsIn(chat);
   const tested_areas = first!.data.tested_areas.map(({ name }) => ({ name, status: 'clean' }));
   const data = { tested_areas, verdict: { recommendation: 'ship', rationale: 'The cart works.' } };
   const present = callTool('present_checkpoint', { type: 'findings', title: 'Result', data });
+  const offer = { id: 'offer', role: 'model', timestamp: Date.now(), text: '1. The search\n2. The login' };
+  if (next === '2') chat.store.messages.push(offer as never);
   chat.script(present, present);
-  await chat.runtime.sendMessage(chat.session, 'And check the cart once more');
+  await chat.runtime.sendMessage(chat.session, next);
   const headlines = findingsIn(chat).map(card => card.data.verdict.recommendation);
-  expect(headlines).toEqual(['ship', 'inconclusive']);
+  expect(headlines).toEqual(['ship', headline]);
 });
 
 test('the word of the lead agent alone is no test of the app, and the chat says so', async () => {
@@ -312,7 +474,7 @@ test.each([
     question(prompt) {
       if (prompt.includes('exactly one token')) return say('QA_TASK_CONTINUATION');
       if (!prompt.includes('"parts"')) return undefined;
-      const reports = prompt.replace(/Before the user added [^\n]*guest[^\n]*/g, '');
+      const reports = prompt.replace(/, before the user added [^\n]*guest[^\n]*/g, '');
       const parts = ['cart', 'login'].map(part => ({
         part,
         takes: '',
@@ -371,7 +533,7 @@ test('the work is held against an attached list as well, and tells in which size
   }
 });
 
-test('a later card knows of an agent that gave no coverage what it has done', async () => {
+test('a later card knows of an agent that gave no coverage what it has done, also after a week', async () => {
   const read: string[] = [];
   const chat = newCoordinator({
     question(prompt) {
@@ -388,5 +550,14 @@ test('a later card knows of an agent that gave no coverage what it has done', as
     chat.script(callTool('spawn_agent', { type: 'explorer', label, prompt: label }), say('Done.'));
     await chat.runtime.sendMessage(chat.session, text);
   }
-  expect(read.at(-1)).toMatch(/Recorded deeds:.*Cart, at 1280x720: .*Pay/s);
+  const remarks = Array.from({ length: 200 }, (_, index) => {
+    const timestamp = Date.now() + index / 1000;
+    return { id: `r${index}`, sessionId: 'chat', role: 'model' as const, timestamp, text: 'A word.' };
+  });
+  chat.store.messages.push(...remarks);
+  await pause(2);
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Orders', prompt: 'Orders' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Also the orders');
+  expect(read).toHaveLength(3);
+  expect(read.at(-1)).toMatch(/Recorded deeds:.*Cart, at 1280x720 in Chromium, before .*Pay/s);
 });

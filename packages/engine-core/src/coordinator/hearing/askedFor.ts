@@ -12,7 +12,7 @@ import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming } from './wish.ts';
 
-type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> & Pick<AskedFor, 'savesPlan'>;
+type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> & Pick<AskedFor, 'savesPlan' | 'seenAs'>;
 
 /** What a reply, a "continue" or a "now on the phone" is about. */
 export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
@@ -26,13 +26,14 @@ export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
 
 /** The message comes last, unless it only wants the rest to go on. */
 export function setGoal(
-  { runtime, text, isRepeated, savesPlan }: Request,
+  { runtime, text, isRepeated, savesPlan, seenAs }: Request,
   before: readonly AskedFor[],
 ): void {
   const { turn } = runtime;
   const own = {
     ...{ text, at: turn.messageAt ?? turn.startedAt },
     ...(savesPlan && { savesPlan }),
+    ...(seenAs && { seenAs }),
     ...(turn.layout && { layout: turn.layout }),
   };
   if (isRepeated) {
@@ -45,6 +46,7 @@ export function setGoal(
     turn.asked = isMore ? [...before, { ...own, ...(repliesTo && { repliesTo }) }] : before;
   }
   turn.goal = wordsOf(turn.asked);
+  turn.isAsGuest = turn.asked.findLast(asked => asked.seenAs)?.seenAs === 'guest';
   // Neither "continue" nor the answer to a question says again how the app was to be seen.
   turn.layout ??= withoutCard(turn).findLast(({ layout }) => layout)?.layout;
 }

@@ -9,9 +9,9 @@ import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
 import { isOwnWord, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
-import { isSameSite } from './targetAddress.ts';
+import { isSameSite, type Origin } from './targetAddress.ts';
 
-export interface Classification {
+export interface Classification extends Origin {
   intent: TurnIntentKind;
   scope?: TurnIntent['scope'];
   coveragePlanning?: boolean;
@@ -25,12 +25,13 @@ export interface Classification {
   showsFirst?: boolean;
   /** Where the tests are to run, if that is another address than until now. */
   testsAt?: string;
-  /** And it is none that this chat was about before, in whatever place. */
-  isNewProduct?: boolean;
   /** The message names several places, or one that has no address. */
   isPlaceUnclear?: boolean;
   /** The size in which the user wants to see the app. */
   layout?: LayoutPreset;
+  /** The user wants the app seen by somebody who is signed in, or by somebody who is not. */
+  seenAs?: 'guest' | 'member';
+  acceptsCertificate?: true;
   /** What is tested is to be saved as a plan, too. */
   savesPlan?: true;
   /** The user has mended something, or wants to know whether it is. */
@@ -82,14 +83,17 @@ export async function classifyTurnIntentAndScope(
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
   const { label = UNCLEAR, text = '' } = answer ?? {};
   const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(text);
-  const [size, ...others] = new Set(text.match(/\b(?:PHONE|TABLET)_SIZE\b/g));
+  const [size = '', ...others] = new Set(text.match(/\b(?:PHONE|TABLET|DESKTOP)_SIZE\b/g));
   return {
     ...label,
     ...readPlace(text, request),
     // Who wants to see both leaves it to the agents.
-    ...(size && others.length === 0 && { layout: size === 'PHONE_SIZE' ? 'mobile' : 'tablet' }),
+    ...(size && others.length === 0 && { layout: SIZES[size] }),
     ...(isSameAgain && { isSameAgain }),
     ...(/\bNEW_PRODUCT\b/.test(text) && { isNewProduct: true }),
+    ...(/\bAS_GUEST\b/.test(text) && { seenAs: 'guest' }),
+    ...(/\bSIGNED_IN\b/.test(text) && { seenAs: 'member' }),
+    ...(/\bACCEPT_CERTIFICATE\b/.test(text) && { acceptsCertificate: true }),
     ...(/\bSAVE_PLAN\b/.test(text) && { savesPlan: true }),
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
@@ -97,11 +101,17 @@ export async function classifyTurnIntentAndScope(
   };
 }
 
+const SIZES: Readonly<Record<string, LayoutPreset>> = {
+  PHONE_SIZE: 'mobile',
+  TABLET_SIZE: 'tablet',
+  DESKTOP_SIZE: 'big_laptop',
+};
+
 /** A model that says nothing of it leaves the app where it is only if the message names no other one. */
 function readPlace(
   answer: string,
   { targetUrl, otherAddresses, leftPlaces = [] }: ClassifierRequest,
-): Pick<Classification, 'testsAt' | 'isPlaceUnclear'> {
+): Pick<Classification, 'testsAt' | 'movedFrom' | 'isPlaceUnclear'> {
   const named = [targetUrl, ...otherAddresses];
   const offered = [...named, ...leftPlaces];
   const [, number = ''] = /TEST_AT_(\d+)/.exec(answer) ?? [];
@@ -112,7 +122,9 @@ function readPlace(
   const likeliest = otherAddresses.length === 1 ? otherAddresses[0] : places[0];
   const place = (number && offered[Number(number)]) || (isOneApp && !isNowhere && likeliest);
   if (!place) return { isPlaceUnclear: true };
-  return place === targetUrl ? {} : { testsAt: place };
+  const [, former = ''] = /SAME_APP_AS_(\d+)/.exec(answer) ?? [];
+  const movedFrom = former && offered[Number(former)];
+  return place === targetUrl ? {} : { testsAt: place, ...(movedFrom && { movedFrom }) };
 }
 
 const isRefusal = (error: unknown): boolean =>
@@ -165,7 +177,7 @@ function describeRequest(request: ClassifierRequest): string {
       .slice(-MOST_CHARS),
     'Agents are at work on this, and go on': ends(underWay ?? ''),
     'Addresses in the message': describeAddresses(targetUrl, otherAddresses),
-    'Other apps that this chat was about before': describeLeftPlaces(
+    'Other apps and places that this chat was about before': describeLeftPlaces(
       leftPlaces,
       messages,
       otherAddresses.length + 1,
@@ -190,13 +202,13 @@ const describeAddresses = (target: string | undefined, addresses: readonly strin
     ? [
         ...(target ? [`TEST_AT_0: ${target} (the target product surface)`] : []),
         ...addresses.map((address, index) => `TEST_AT_${index + 1}: ${address}`),
-        'Always add one TEST_AT token behind yours: of the place where the user wants the app tested, now or later. A place that is to be typed in, linked to, compared with or read about, a ticket, a document, a link that works only once, a file and the name of a product are none. If several are meant, or none, add ASK_WHERE instead.',
-        ...(target ? [NEW_PRODUCT] : []),
+        `Always add one TEST_AT token behind yours: of the place where the user wants the app tested, now or later. A place that is to be typed in, linked to, compared with or read about, a ticket, a document, a link that works only once, a file and the name of a product are no such place. ${target ? WITH_TARGET : WITHOUT_TARGET}`,
       ].join('\n')
     : '';
 
-const NEW_PRODUCT =
-  'If what is to be tested there is another product than the target product surface and than all that this chat was about before, and not one of them on another port, machine or environment, add NEW_PRODUCT as well.';
+const WITHOUT_TARGET = 'If several are meant, or none, add ASK_WHERE instead.';
+const WITH_TARGET = `If the message says nothing of where to test, it is TEST_AT_0. If it means several places, or one that has no address here, add ASK_WHERE instead.
+Behind any other token, also say which app is there, if anything tells: SAME_APP_AS_ with the number of its former place, such as SAME_APP_AS_0, when it is one of the apps listed here on another port, machine or environment, or NEW_PRODUCT when it is none of them.`;
 
 /** Who comes back to an app calls it by its name, and not by its address. */
 function describeLeftPlaces(
@@ -216,7 +228,7 @@ function describeLeftPlaces(
 }
 const MOST_AREAS = 6;
 const GOES_BACK =
-  'Tests stay at the target product surface. Only when the message itself says that it goes back to one of these apps, add its token behind yours.';
+  'Tests stay at the target product surface. Only when the message itself says that it goes back to one of these apps or places ("now on production"), add its token behind yours.';
 
 const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
 

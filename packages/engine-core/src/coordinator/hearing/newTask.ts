@@ -9,6 +9,7 @@ import { recallOtherChats, runsOfOtherChats, type TaskRelation } from '../conver
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { ask, askBeside, askedBefore, askedMeanwhile } from './askedFor.ts';
+import { acceptCertificate, refusedHost } from './certificate.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
 import { refusedGenericTarget } from './genericTarget.ts';
 import { scopeThatWaits } from './goAhead.ts';
@@ -63,14 +64,15 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
 
 function takeUpRequest(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
   const { runtime } = message;
-  const { savesPlan } = decision;
+  const { savesPlan, seenAs } = decision;
+  const request = { ...message, savesPlan, seenAs };
   if (decision.concernsRecords) return askBeside(message);
-  if (decision.taskMode === 'continuation') return ask({ ...message, savesPlan }, askedBefore(runtime));
-  return ask({ ...message, savesPlan }, decision.isInstead ? [] : askedMeanwhile(runtime));
+  if (decision.taskMode === 'continuation') return ask(request, askedBefore(runtime));
+  return ask(request, decision.isInstead ? [] : askedMeanwhile(runtime));
 }
 
 const ASK_WHERE =
-  '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
+  '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`, and where it means several places, to each of them. Otherwise ask the user with ask_user, and send out nobody before.]';
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
 const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
@@ -107,12 +109,21 @@ const SHOW_FIRST =
 
 /** "Same as yesterday" says neither what to test nor what was forbidden then. */
 async function taskOfOtherChat(message: Incoming): Promise<Wish> {
-  const { runtime, session } = message;
+  const { runtime, session, otherAddresses = [] } = message;
   const earlier = (await runsOfOtherChats(runtime, session)).find(({ findings }) => findings);
   if (!earlier) return { kind: 'task', notes: [NO_EARLIER_TASK] };
   await ask(message, [{ text: earlier.goal, at: earlier.timestamp }]);
+  if (otherAddresses.length === 0) await goWhereItWas(runtime, session, earlier.sessionId);
   return { kind: 'task', notes: [(await recallOtherChats(runtime, session)) ?? '', AS_EARLIER] };
 }
+/** On staging, perhaps, and nobody says that again. */
+async function goWhereItWas(runtime: LeadAgent, session: ChatSession, chatId: string): Promise<void> {
+  const other = await runtime.baseDeps.chatRepo.getSession(chatId).catch(() => null);
+  const { initialUrl, replacedUrl } = other?.config ?? {};
+  if (replacedUrl && !isSameSite(initialUrl, session.config.initialUrl))
+    await changeTarget(runtime, session, initialUrl, { isCorrection: false });
+}
+
 const NO_EARLIER_TASK =
   '[No earlier test of this project is known. If the message does not say by itself what to test, ask the user with ask_user, and send out nobody before.]';
 const AS_EARLIER =
@@ -214,7 +225,7 @@ function decideWithoutModel({ turn, text, otherAddresses = [] }: Incoming): Clas
 
 /** From then on the tests run at the address that the user wants them to. */
 export async function askModel(message: Incoming, awaitsGoAhead = false): Promise<Classification> {
-  const { runtime, turn, session, text, attachments, otherAddresses = [] } = message;
+  const { runtime, turn, session, text, attachments, halted, otherAddresses = [] } = message;
   const { initialUrl, mobileConfig, platform } = session.config;
   const phoneApp = platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
   const classification = await classifyTurnIntentAndScope(runtime, {
@@ -227,14 +238,20 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
-  const { testsAt, isNewProduct, isPlaceUnclear = false, layout, scope, intent } = classification;
+  const { testsAt, isNewProduct, movedFrom, isPlaceUnclear = false, layout, scope, intent } = classification;
   turn.isPlaceUnclear = isPlaceUnclear;
+  turn.placeWhenUnclear = isPlaceUnclear ? initialUrl : undefined;
   if (!isPlaceUnclear || intent !== 'qa_task') await keepPlaces(runtime, []);
   turn.layout ??= layout;
+  if (classification.acceptsCertificate) {
+    // The app may have led to another host.
+    const refused = testsAt ? undefined : refusedHost(halted);
+    await acceptCertificate(runtime, session, refused ?? URL.parse(testsAt ?? initialUrl ?? '')?.hostname);
+  }
   const isCorrection = findOpenQuestion(turn.messages)?.actionName === 'pause_for_url_correction';
   // Whoever wants one thing tested names its page, and the app stays what it was. What follows a "?" may choose its version.
   const isPage = scope === 'specific' && isSameSite(testsAt, initialUrl) && !URL.parse(testsAt!)?.search;
   if (isPage && !isCorrection) session.config = { ...session.config, initialUrl: testsAt };
-  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct });
+  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct, movedFrom });
   return classification;
 }

@@ -28,7 +28,14 @@ async function take(
   if (question) chat.runtime.turn.messages = [asked];
   const request = await takeUpMessage(chat.runtime, session, { text, attachments: [] });
   expect(chat.session.config.initialUrl, 'in the store').toBe(session.config.initialUrl);
-  return { url: session.config.initialUrl, request, store: chat.store, pauseState: session.pauseState };
+  const { serverSignIn } = chat.runtime.chat;
+  return {
+    url: session.config.initialUrl,
+    request,
+    store: chat.store,
+    pauseState: session.pauseState,
+    serverSignIn,
+  };
 }
 
 test.each<[string, string[], Given?]>([
@@ -44,6 +51,8 @@ test.each<[string, string[], Given?]>([
   // Replies.
   ['https://shop.test/admin', [], { question: 'Where is the admin area?' }],
   ['https://staging.test', ['https://staging.test'], { question: 'Which address?' }],
+  ['3001', ['http://localhost:3001'], { question: 'On which port does it run?' }],
+  ["It's 4711", [], { question: 'Which code did you get?' }],
   ['https://mail.test/', [], { isWaiting: true }],
   ['https://shop.test/admin', [], { platform: 'mobile' }],
 ])('"%s" may want a test at %j', async (text, addresses, given) => {
@@ -65,8 +74,6 @@ test.each([
   ['https://shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ['shop.test/cart', 'Test the cart on https://shop.test/cart'],
   ['https://preview:brot2024@shop.test/cart', 'Test the cart on https://shop.test/cart'],
-  ["It's running now.", 'Test the cart on https://shop.tst/cart'],
-  ['I restarted Node.js, please continue', undefined],
   // More than that is a wish of its own.
   ['https://shop.test, but only the coupon', undefined],
   ['What can you do?', undefined],
@@ -80,6 +87,24 @@ test.each([
 test('the corrected address becomes the default of the project', async () => {
   const { store } = await take('shop.test:8080', { pauseState });
   expect(store.project.defaultUrl).toBe('https://shop.test:8080');
+});
+
+test('the sign-in that the server wants is no account of the app', async () => {
+  const asking = { ...pauseState, raw: 'net::ERR_INVALID_AUTH_CREDENTIALS at https://shop.tst/cart' };
+  const question = 'shop.tst asks for a user name and a password before it shows any page. Send me both.';
+  const given = { initialUrl: 'https://shop.tst/cart', pauseState: asking, question };
+  const { request, store, serverSignIn } = await take('preview / kettle-7', given);
+  expect(serverSignIn).toMatchObject({ login: 'preview', secret: 'kettle-7' });
+  expect([...store.credentials]).toEqual([]);
+  expect(request.text).not.toContain('kettle-7');
+});
+
+test('a sign-in within an address is kept for the server there', async () => {
+  const text = 'Test http://preview:s%26cret@staging.test:8080/menu, not https://shop.test/@anna';
+  const { store, request } = await take(text);
+  const signIn = { origin: 'http://staging.test:8080', username: 'preview', password: 's&cret' };
+  expect(store.siteSignIn).toEqual(signIn);
+  expect(request.text).toContain('Test http://staging.test:8080/menu,');
 });
 
 test('what the user wants holds no password', async () => {

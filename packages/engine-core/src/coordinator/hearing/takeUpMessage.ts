@@ -52,18 +52,12 @@ async function takeUp(
   session.pauseState = undefined;
   const isCorrection = pauseState.reason === 'awaiting_url_correction';
   await changeTarget(runtime, session, address, { isCorrection });
-
-  const isAnswer = address ? /^\S+$/.test(text.trim()) : GO_ON.test(text.trim());
-  if (!isAnswer) return taken;
-  return { ...taken, text: taskBehind(pauseState, address) ?? address ?? text, isRepeated: true };
+  if (!address) return { ...taken, halted: pauseState };
+  return { ...taken, text: taskBehind(pauseState, address) ?? address, isRepeated: true };
 }
 
-/** The obstacle is gone, and there is nothing new to do. */
-const GO_ON =
-  /^(?=.)(?:(?:ok(?:ay)?|yes|done|ready|please)[,.]? ?)*(?:continue|go on|go ahead|resume|retry|try again|(?:it'?s|it is) (?:running|up)(?: now| again)?)?[.!]?$/i;
-
 /** In the user's own words, with the right address in place of the one that nobody could reach. */
-function taskBehind(pause: SessionPauseState, address: string | undefined): string | undefined {
+export function taskBehind(pause: SessionPauseState, address: string | undefined): string | undefined {
   const { originalUserText: task } = pause;
   if (!task || !address) return task;
   const host = 'host' in pause ? pause.host : undefined;

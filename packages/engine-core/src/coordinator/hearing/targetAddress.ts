@@ -5,7 +5,8 @@ import { messageOf } from '../../errors/errorText.ts';
 import { addressesIn, portsIn } from '../../scope/addressesInText.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
-import { keepTestedPlaces, keepWait } from '../chat/unfinishedWork.ts';
+import { giveServerSignIn } from '../chat/serverSignIn.ts';
+import { keepMove, keepTestedPlaces, keepWait } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 
@@ -27,18 +28,32 @@ export function readAddresses(
   if (isAwaited || platform === 'mobile' || text.startsWith('[retest:')) return { others: [] };
 
   const file = text.trim().startsWith('file:') && baseDeps.computerUseService?.allowsLocalFileUrls?.();
-  const wanted = withoutForbiddenPlaces(text);
-  const named = file ? [text.trim()] : [...new Set([...addressesIn(wanted), ...portsIn(wanted, initialUrl)])];
+  const question = findOpenQuestion(turn.messages);
+  const [, port] = (ASKS_FOR_PLACE.test(question?.text ?? '') && MERE_PORT.exec(text)) || [];
+  const wanted = port ? `port ${port}` : withoutForbiddenPlaces(text);
+  const named = file
+    ? [text.trim()]
+    : ends([...new Set([...addressesIn(wanted), ...portsIn(wanted, initialUrl)])]);
   if (pauseState?.reason === 'awaiting_url_correction' && named.length === 1 && /^\S+$/.test(text.trim())) {
     return { target: named[0], others: [] };
   }
   const app = appOf(initialUrl);
   // The reply to a question may be anything that the agent wanted to know. Another page of the app is no other app.
-  const isReply = !pauseState && findOpenQuestion(turn.messages) !== undefined;
+  const isReply = !pauseState && question !== undefined;
   const others = named.filter(url => url !== app && !(isReply && isSameSite(url, app)));
   // Who has an app of their own has others only in the story: "like on google.com"
   return { others: app ? others.filter(url => !isGenericTargetHost(url).matched) : others };
 }
+
+const MOST_AT_END = 10;
+/** Around a pasted log stands what the user wants. */
+const ends = (urls: string[]): string[] =>
+  urls.length <= 2 * MOST_AT_END ? urls : [...urls.slice(0, MOST_AT_END), ...urls.slice(-MOST_AT_END)];
+
+/** "10115" may be where a parcel goes. */
+const ASKS_FOR_PLACE = /(?<!\p{L})(?:ports?|urls?|localhost|puerto|порт)(?!\p{L})/iu;
+/** "It's 3001" */
+const MERE_PORT = /^[^\d\n]{0,12}(\d{4,5})(?!\d)[^\d\n]{0,12}$/;
 
 /** The user's own one, where there is one yet. */
 const appOf = (initialUrl: string | undefined): string | undefined =>
@@ -46,19 +61,27 @@ const appOf = (initialUrl: string | undefined): string | undefined =>
     ? initialUrl
     : undefined;
 
-export function isSameSite(one: string | undefined, other: string | undefined): boolean {
-  const [host, otherHost] = [one ?? '', other ?? ''].map(url => URL.parse(url)?.host.replace(/^www\./, ''));
-  return host !== undefined && host === otherHost;
-}
+const siteOf = (url = ''): string => URL.parse(url)?.host.replace(/^www\./, '') ?? '';
+
+export const isSameSite = (one: string | undefined, other: string | undefined): boolean =>
+  siteOf(one) !== '' && siteOf(one) === siteOf(other);
 
 // ---- The change itself
+
+/** Which app is at the new address, as far as the message tells. */
+export interface Origin {
+  /** None that this chat was about before, in whatever place. */
+  isNewProduct?: boolean;
+  /** Where it was tested before. */
+  movedFrom?: string;
+}
 
 /** For the rest of the chat, whether it can be stored or not. The given session is changed, too. */
 export async function changeTarget(
   runtime: LeadAgent,
   session: ChatSession,
   address: string | undefined,
-  { isCorrection, isNewProduct = false }: { isCorrection: boolean; isNewProduct?: boolean },
+  { isCorrection, ...origin }: { isCorrection: boolean } & Origin,
 ): Promise<void> {
   const { config } = session;
   const isNew = address !== undefined && address !== config.initialUrl;
@@ -67,41 +90,74 @@ export async function changeTarget(
   if (isNew) {
     const { replacedUrl = config.initialUrl } = config;
     session.config = { ...config, initialUrl: address, replacedUrl };
-    await leaveApp(runtime, config, address, isNewProduct);
+    await keepMove(runtime, config);
+    await leaveApp(runtime, config, address, origin);
+    await giveServerSignIn(runtime, session);
   }
-  const { id, projectId, pauseState } = session;
+  await keepConfig(runtime, session, isCorrection ? address : undefined);
+}
+
+/** Never fails. */
+export async function keepConfig(
+  runtime: LeadAgent,
+  { id, projectId, config, pauseState }: ChatSession,
+  defaultUrl?: string,
+): Promise<void> {
   const { chatRepo, projectsRepo } = runtime.baseDeps;
   try {
-    await chatRepo.updateSessionFields(id, { config: session.config, pauseState });
-    if (isCorrection && address) await projectsRepo?.updateDefaultUrl?.(projectId, address);
+    await chatRepo.updateSessionFields(id, { config, pauseState });
+    if (defaultUrl) await projectsRepo?.updateDefaultUrl?.(projectId, defaultUrl);
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'failed to persist updated initialUrl', details);
   }
 }
 
-/** What agents have seen there says nothing of the new one. */
+/** People go back to it by its name alone: "now on production". */
 async function leaveApp(
   runtime: LeadAgent,
   { initialUrl = '' }: SessionConfig,
   address: string,
-  isNewProduct: boolean,
+  { isNewProduct, movedFrom = '' }: Origin,
 ): Promise<void> {
   const { chat } = runtime;
-  if (appAt(initialUrl) === appAt(address)) return;
+  if (isSameSite(initialUrl, address)) return;
+  // What agents have seen there says nothing of the new one.
   chat.observedUrls.clear();
   const known = chat.unfinished?.testedPlaces ?? [];
-  const left = placeOf(known, initialUrl) ?? { url: initialUrl, product: 0 };
-  const products = new Set([left, ...known].map(place => place.product));
+  const left = { url: initialUrl, product: placeAt(known, initialUrl)?.product ?? 0 };
+  const all = [left, ...known];
+  const products = new Set(all.map(place => place.product));
+  const isBack = all.some(({ url }) => isSameSite(url, address));
   // Whatever is no new product may be any of those before.
-  const product = isNewProduct ? products.size : products.size === 1 ? left.product : undefined;
-  const next = placeOf(known, address) ?? { url: address, product };
-  const others = known.filter(({ url }) => ![appAt(left.url), appAt(address)].includes(appAt(url)));
+  const same =
+    placeAt(all, isBack ? address : movedFrom || address) ?? (products.size === 1 ? left : undefined);
+  const next = { url: address, product: isNewProduct && !isBack ? products.size : same?.product };
+  const others = known.filter(({ url }) => !isSameSite(url, initialUrl) && !isSameSite(url, address));
   await keepTestedPlaces(runtime, [...others, left, next]);
 }
 
+const placeAt = (places: readonly TestedPlace[], address: string): TestedPlace | undefined =>
+  places.find(({ url }) => isSameSite(url, address)) ?? placeOf(places, address);
+
+/** Any on the same domain. */
 const placeOf = (places: readonly TestedPlace[], address: string): TestedPlace | undefined =>
   places.find(({ url }) => appAt(url) === appAt(address));
+
+/** The chat has left it, and tests the same app elsewhere now. */
+export function isFormerPlace(
+  runtime: LeadAgent,
+  { config }: Pick<ChatSession, 'config'>,
+  address: string,
+): boolean {
+  const { testedPlaces = [] } = runtime.chat.unfinished ?? {};
+  const [former, now] = [address, config.initialUrl].map(url =>
+    testedPlaces.find(place => isSameSite(place.url, url)),
+  );
+  return (
+    former !== undefined && former !== now && former.product !== undefined && former.product === now?.product
+  );
+}
 
 /** Where this chat has tested before, the project's own address among it. */
 export function leftPlaces(
@@ -109,8 +165,8 @@ export function leftPlaces(
   { initialUrl = '', replacedUrl = '' }: SessionConfig,
 ): string[] {
   const left = [replacedUrl, ...(chat.unfinished?.testedPlaces ?? []).map(({ url }) => url)];
-  const places = new Map(left.map(place => [appAt(place), place]));
-  places.delete(appAt(initialUrl));
+  const places = new Map(left.map(place => [siteOf(place), place]));
+  places.delete(siteOf(initialUrl));
   places.delete('');
   return [...places.values()];
 }

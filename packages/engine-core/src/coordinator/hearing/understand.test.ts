@@ -1,5 +1,5 @@
 // What becomes of a message: who gets it, and what the model knows then.
-import type { AttachmentMeta, ChatMessage } from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatMessage, SessionPauseState } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
@@ -211,6 +211,42 @@ test.each([
   expect(chat.store.session.config.initialUrl).toBe(url);
   expect(chat.store.project.defaultUrl).toBe(url);
 });
+
+test.each<[text: string, label: string, isRepeated: boolean, accepted?: string, url?: string]>([
+  ['continue', '', true, 'stage.shop.com'],
+  ["It's running again", 'GO_AHEAD', true],
+  ['Ist nur Staging, mach weiter', 'GO_AHEAD ACCEPT_CERTIFICATE', true, 'stage.shop.com'],
+  ["Don't ignore that, it is a bug", 'CONVERSATION', false],
+  ['Ah, nimm https://dev.shop.com', 'GO_AHEAD TEST_AT_1', true, undefined, 'https://dev.shop.com'],
+  ['Go on, but place no orders', 'QA_TASK_CONTINUATION ACCEPT_CERTIFICATE', false, 'stage.shop.com'],
+])(
+  'where a certificate was refused, "%s" (%s) takes up the task as it was: %s',
+  async (text, label, ...then) => {
+    const [isRepeated, accepted, url = 'https://stage.shop.com'] = then;
+    const taskAt = (place: string) => `Test the cart on ${place}`;
+    const chat = newChat(
+      { [text]: label, [taskAt(url)]: 'QA_TASK_SPECIFIC' },
+      { config: { initialUrl: 'https://stage.shop.com' } },
+    );
+    const pauseState: SessionPauseState = {
+      reason: 'awaiting_url_correction',
+      host: 'stage.shop.com',
+      raw: 'net::ERR_CERT_DATE_INVALID at https://stage.shop.com/',
+      originalUserText: taskAt('https://stage.shop.com'),
+      pausedAt: 1,
+    };
+    const question = { ...later('model', 2, 'Which URL?'), actionName: 'pause_for_url_correction' };
+    chat.store.messages.push(later('user', 1, pauseState.originalUserText!), question);
+    await chat.runtime.baseDeps.chatRepo.updateSessionFields('chat', { pauseState });
+    await chat.send(text);
+    const { config, pauseState: left } = chat.store.session;
+    expect([config.acceptedCertificateOf, config.initialUrl]).toEqual([accepted, url]);
+    // Until the user has decided, "continue" is still for it.
+    expect(left).toEqual(label === 'CONVERSATION' ? pauseState : undefined);
+    const sent = chat.store.messages.find(({ actionName }) => actionName === 'spawn_agent');
+    expect(sent?.actionArgs?.prompt).toBe(isRepeated ? taskAt(url) : undefined);
+  },
+);
 
 test.each([
   ['How far are you?', 'CONVERSATION', 'The agent looks at the cart.'],

@@ -1,6 +1,9 @@
 // What a message wants.
+import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepWait } from '../chat/unfinishedWork.ts';
 import { ask, askedBefore, setGoal } from './askedFor.ts';
+import { acceptCertificate, refusedHost } from './certificate.ts';
+import type { Classification } from './classifier.ts';
 import { goAhead } from './goAhead.ts';
 import { asksToGoOn } from './goOn.ts';
 import { askModel, newTask } from './newTask.ts';
@@ -9,14 +12,23 @@ import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
-import { leftPlaces } from './targetAddress.ts';
+import { taskBehind } from './takeUpMessage.ts';
+import { keepConfig, leftPlaces } from './targetAddress.ts';
 import { readReply } from './waitReply.ts';
 import type { Incoming, Wish } from './wish.ts';
 
 type Listener = (message: Incoming) => Wish | undefined | Promise<Wish | undefined>;
 
 /** The first that understands the message ends the search, so what waits for a reply comes before anything new. */
-const LISTENERS: readonly Listener[] = [retest, waitReply, numberedMenu, ownQuestion, goAhead, newTask];
+const LISTENERS: readonly Listener[] = [
+  retest,
+  haltReply,
+  waitReply,
+  numberedMenu,
+  ownQuestion,
+  goAhead,
+  newTask,
+];
 
 /** Nothing for a mere "stop": it has stopped the turn before, and wants no answer. */
 export async function understand(message: Incoming): Promise<Wish | undefined> {
@@ -31,12 +43,38 @@ export async function understand(message: Incoming): Promise<Wish | undefined> {
   turn.isPlaceUnclear = otherAddresses.length > 0;
   for (const listen of LISTENERS) {
     const wish = await listen(message);
-    if (wish) return wish;
+    if (!wish) continue;
+    if (!turn.isPlaceUnclear) await giveServerSignIn(runtime, message.session);
+    return wish;
   }
   return undefined;
 }
 
 // ---- Replies
+
+/** Where it only lifts what stood in the way, the task is taken up as if nothing had. */
+async function haltReply(message: Incoming): Promise<Wish | undefined> {
+  const { runtime, turn, session, halted } = message;
+  const goesOn = asksToGoOn(message.text);
+  const isReply = goesOn || (!isStopReply(message.text) && findOpenQuestion(turn.messages) !== undefined);
+  if (!halted || message.isRepeated || !isReply) return undefined;
+  const { initialUrl: former } = session.config;
+  if (goesOn) await acceptCertificate(runtime, session, refusedHost(halted));
+  const { isGoAhead, intent } = goesOn ? CONTINUED : await askModel(message, true);
+  const { initialUrl } = session.config;
+  const moved = initialUrl === former ? undefined : initialUrl;
+  const text = isGoAhead && !turn.isPlaceUnclear && taskBehind(halted, moved);
+  // Whoever carries it out reads the task in the message, too.
+  if (text) return understand(Object.assign(message, { text, isRepeated: true, otherAddresses: [] }));
+  if (intent !== 'qa_task') {
+    // Whoever asks what that means may still say "continue".
+    session.pauseState = halted;
+    await keepConfig(runtime, session);
+  }
+  await ask(message, askedBefore(runtime));
+  return { kind: 'task', notes: [] };
+}
+const CONTINUED: Classification = { intent: 'qa_task', isGoAhead: true };
 
 async function waitReply(message: Incoming): Promise<Wish | undefined> {
   const { runtime, turn, text, isRepeated } = message;
@@ -62,6 +100,7 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
   const selection = resolveMenuSelection(offer?.text, text);
   if (!selection) return undefined;
   await ask({ ...message, text: selection.selectedOptions.join('; ') }, []);
+  turn.asksForTest = 'anew';
   return { kind: 'task', notes: [buildMenuSelectionTask(selection)] };
 }
 

@@ -573,12 +573,12 @@ test('a stop before anybody has tested anything leaves no area out of the card',
   await send(chat, 'Test orders and search');
   await send(chat, 'stop');
   const notTested = findingsIn(chat).at(-1)?.data.verdict.not_tested;
-  expect(notTested?.map(({ area }) => area)).toEqual(['Orders', 'Search']);
+  expect(notTested?.map(({ area }) => area)).toEqual(['Search', 'Orders']);
 });
 
 test.each([
   ['the second one', []],
-  ['stop', ['Orders: It waited for an answer: Which order?', 'Search: Stopped by user']],
+  ['stop', ['Search: Stopped by user', 'Orders: It waited for an answer: Which order?']],
 ])('after the reply "%s" one card tells of all areas', async (reply, notTested) => {
   const areas = ['Cart', 'Orders', 'Search'].map(name => ({ ...orders, name, requires_auth: false }));
   const initial_plans = areas.map(({ name }) => ({

@@ -4,10 +4,11 @@ import type { PlanItem, ScopeCheckpointData } from '../../contracts/checkpoints.
 import type { ToolCallResult, ToolResponse } from '../../contracts/loop.ts';
 import { resultFirstDiscoveryEnabled } from '../../ground/featureFlags.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
+import { isCounterpart } from '../../scope/navigationBoundary.ts';
 import { postCard } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { completeScope } from './completeScope.ts';
-import { foreignAddresses, isInLeftApp } from './ownSite.ts';
+import { foreignAddresses, isInLeftApp, onOwnSite } from './ownSite.ts';
 import { hasTestAccount, notePlansWithoutAccount } from './signIn.ts';
 
 export const refuseCard = (reason: string): ToolCallResult =>
@@ -17,16 +18,18 @@ export async function presentScope(
   runtime: LeadAgent,
   session: ChatSession,
   title: string,
-  claimed: ScopeCheckpointData,
+  given: ScopeCheckpointData,
 ): Promise<ToolCallResult> {
-  if (claimed.areas.length + claimed.initial_plans.length === 0) {
+  if (given.areas.length + given.initial_plans.length === 0) {
     return refuseCard('`data.areas` needs at least one area with its name and address.');
   }
-  const urls = [...claimed.areas, ...claimed.initial_plans].map(({ url }) => url);
+  const { initialUrl = '' } = session.config;
+  const urls = [...given.areas, ...given.initial_plans].map(({ url }) => url);
   const foreign = await foreignAddresses(runtime, session, urls);
-  const left = foreign.find(url => isInLeftApp(runtime, session, url));
+  const claimed = onOwnSite(given, foreign, initialUrl);
+  const left = foreign.find(url => !isCounterpart(initialUrl, url) && isInLeftApp(runtime, session, url));
   if (left) {
-    return refuseCard(`${left} is in another app than the user wants tested (${session.config.initialUrl}).`);
+    return refuseCard(`${left} is in another app than the user wants tested (${initialUrl}).`);
   }
   const { chat, turn } = runtime;
   const scope = await completeScope(runtime, session, claimed);

@@ -8,7 +8,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { type AuthMethod, readAuthMethod } from '../hearing/scopeReply.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, findAreaExactFirst } from '../project/areaNames.ts';
-import { ACCOUNT_EXISTS, NEEDS_CREDENTIALS } from './leftOut.ts';
+import { ACCOUNT_EXISTS, NEEDS_CREDENTIALS, SIGN_IN_UNWANTED } from './leftOut.ts';
 import { MERGED_AREA_NAME } from './signupLoginMerge.ts';
 
 export interface SignIn {
@@ -23,13 +23,13 @@ export async function decideSignIn(
   session: ChatSession,
   { testEmailNeeded, initial_plans = [] }: Partial<ScopeCheckpointData>,
 ): Promise<SignIn> {
-  const { asked, goal, messages } = runtime.turn;
+  const { asked, goal, messages, isAsGuest } = runtime.turn;
   const hasAccount = (await hasTestAccount(runtime, session)) === true;
   const earlier = messages.flatMap(({ role, text = '' }) => (role === 'user' && readAuthMethod(text)) || []);
   const canRegister =
     testEmailNeeded || initial_plans.some(({ authSurfaceKind }) => authSurfaceKind === 'signup');
   const fallback = hasAccount ? undefined : (earlier.at(-1) ?? (canRegister ? 'register' : undefined));
-  const method = readAuthMethod(asked.at(-1)?.text ?? goal) ?? fallback;
+  const method = readAuthMethod(asked.at(-1)?.text ?? goal) ?? (isAsGuest ? 'skip' : fallback);
   return { hasAccount, ...(method && (hasAccount || method !== 'login') && { method }) };
 }
 
@@ -51,8 +51,6 @@ export const isBehindLogin = ({ areas }: Pick<ScopeCheckpointData, 'areas'>, pla
   !isNothingBut('login', plan.area) &&
   (plan.authMode === 'precondition' || findAreaExactFirst(areas, plan.area)?.requires_auth === true);
 
-const SKIPPED = 'User skipped auth testing';
-
 /** The plans as they can be carried out, and the areas that nobody is sent to. */
 export function arrangeSignIn(scope: ScopeCheckpointData, { hasAccount, method }: SignIn): ApprovedPlan[] {
   const leftOut = (scope.left_out ?? []).map(({ area, reason }) => ({
@@ -64,7 +62,7 @@ export function arrangeSignIn(scope: ScopeCheckpointData, { hasAccount, method }
     const isEntrance = plan.authSurfaceKind !== undefined || isNothingBut('login', plan.area);
     const isSignup = plan.authSurfaceKind === 'signup' || isNothingBut('signup', plan.area);
     if (method === 'skip' && (needsAccount || isEntrance || isSignup)) {
-      return [{ plan, whyUntested: SKIPPED }];
+      return [{ plan, whyUntested: SIGN_IN_UNWANTED }];
     }
     if (method === 'login' && isSignup) return withoutSignup(plan);
     if (!needsAccount || !(hasAccount || method === 'register')) return [{ plan }];

@@ -284,7 +284,7 @@ test('when the app is running again the scope goes on, and not the request befor
   await chat.send('Test the shop');
   expect(chat.sentTo()).toEqual(['Cart', 'Search']);
   isDown = false;
-  await chat.send("it's running again");
+  await chat.send('continue');
   expect(chat.sentTo()).toEqual(['Cart', 'Search', 'Search', 'Help']);
   expect(chat.card()).toEqual({ recommendation: 'ship', notTested: [] });
 });

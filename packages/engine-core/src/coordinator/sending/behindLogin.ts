@@ -1,17 +1,24 @@
 // Without an account nobody sees what lies behind a login. With one, an agent signs in, and the next one looks around from
 // there, in the same browser.
 import type { ChatSession } from '@zorvanta/shared-types';
+import { SECRET_NAME } from '../../accounts/accountWords.ts';
+import { isLoginClassArea } from '../../accounts/signupArea.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import type { PlanItem } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import type { DiscoveredArea } from '../../contracts/explorer.ts';
 import type { CredentialSummary } from '../../contracts/services.ts';
+import { forgetResults } from '../chat/unfinishedWork.ts';
+import { emitCoordinatorMessage } from '../conversation/notices.ts';
+import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import { comparableUrl } from '../project/webAddresses.ts';
+import { onOwnSite } from '../scoping/ownSite.ts';
 import { hasTested } from './child/testedAreas.ts';
 import { spawn } from './spawn.ts';
 
-type KnownPage = Pick<DiscoveredArea, 'name' | 'url'>;
+type KnownPage = Pick<DiscoveredArea, 'name' | 'url'> & Partial<DiscoveredArea>;
 
 /** Only pages that are not known. None without an account, or where it does not get in. */
 export async function mapBehindLogin(
@@ -19,12 +26,10 @@ export async function mapBehindLogin(
   session: ChatSession,
   known: readonly KnownPage[],
 ): Promise<DiscoveredArea[]> {
+  if (runtime.turn.isAsGuest || runtime.turn.isPaused) return [];
   const accounts = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
-  // The request may bring one, or name it.
-  const isNamed = ({ name, login = '' }: CredentialSummary) =>
-    [name, login].some(word => word && runtime.turn.goal.includes(word));
-  const account = accounts.find(isNamed) ?? accounts[0];
-  if (!account || runtime.turn.isPaused) return [];
+  const account = accounts.length > 1 ? await accountWanted(runtime, accounts) : accounts[0];
+  if (!account) return [];
   // Where a code is missing the app is tested without these pages, and nobody has to wait for the user.
   const alone = { ...session, config: { ...session.config, autoApprove: true } };
   const { initialUrl: url } = session.config;
@@ -40,7 +45,12 @@ export async function mapBehindLogin(
       max_iterations: 25,
     },
   });
-  if (signedIn.kind !== 'ended' || !hasTested(signedIn.child)) return [];
+  if (signedIn.kind !== 'ended') return [];
+  const { child } = signedIn;
+  if (!hasTested(child)) {
+    if (isWithoutLogin(child, known)) await leaveOut(runtime, session, child, account.name);
+    return [];
+  }
 
   const pages = known.map(({ name, url: address }) => `- ${[name, address].filter(Boolean).join(' ')}`);
   const looked = await spawn(runtime, {
@@ -55,7 +65,12 @@ export async function mapBehindLogin(
       is_discovery: true,
     },
   });
-  const { discoveredAreas = [] } = (looked.kind === 'ended' && looked.child.result) || {};
+  const { discoveredAreas: found = [] } = (looked.kind === 'ended' && looked.child.result) || {};
+  const discoveredAreas = onOwnSite(
+    found,
+    found.map(area => area.url),
+    url ?? '',
+  );
   const isKnown = (area: KnownPage) =>
     known.some(({ name, url: address }) =>
       area.url
@@ -63,6 +78,54 @@ export async function mapBehindLogin(
         : areaLabelKey(area.name) === areaLabelKey(name),
     );
   return discoveredAreas.filter(area => !isKnown(area)).map(area => ({ ...area, requires_auth: true }));
+}
+
+/** Whoever sees other pages than the user's own role would judge another app. */
+async function accountWanted(
+  runtime: LeadAgent,
+  accounts: readonly CredentialSummary[],
+): Promise<CredentialSummary | undefined> {
+  const { goal } = runtime.turn;
+  const listed = accounts.slice(0, MOST_ACCOUNTS).map((account, index) => {
+    const token = `ACCOUNT_${String.fromCharCode(FIRST_LETTER + index)}`;
+    return { account, token, line: `${token}: ${account.name} ${account.login ?? ''}` };
+  });
+  const question = {
+    system: WHICH_ACCOUNT,
+    prompt: [...listed.map(({ line }) => line), '', "The user's words:", goal].join('\n'),
+    timeoutMs: 15_000,
+  };
+  const labels = Object.fromEntries(listed.map(({ token, account }) => [token, account]));
+  const answer = await askForLabel(runtime, 'Choosing an account', question, labels);
+  const isNamed = ({ name, login = '' }: CredentialSummary) =>
+    [name, login].some(word => word && goal.includes(word));
+  return answer?.label ?? accounts.find(isNamed) ?? accounts[0];
+}
+const MOST_ACCOUNTS = 26;
+const FIRST_LETTER = 65;
+const WHICH_ACCOUNT =
+  'An agent signs in to the app that a user wants tested, and others look at it as that account sees it. Respond with exactly one token, that of the account to use: the one that the user names or means by a role, and none that they do not want. If they say nothing of it, the one that is likely to see most.';
+
+/** Neither the pages nor what was done on them tell of a login, and nothing else stood in the way. */
+function isWithoutLogin({ result }: ChildState, known: readonly KnownPage[]): boolean {
+  if (!result || result.blockKind || result.issues.length > 0) return false;
+  const seen = known.flatMap(({ name, interactive = [] }) => [name, ...interactive]);
+  const isOfLogin = (text: string) =>
+    /\bcredential\b/.test(text) || isLoginClassArea({ area: text }) || SECRET_NAME.test(text);
+  return ![...seen, ...(result.deeds ?? [])].some(isOfLogin) && !known.some(page => page.requires_auth);
+}
+
+/** The user has asked for no sign-in, and without a login the test lacks nothing. */
+async function leaveOut(
+  runtime: LeadAgent,
+  session: ChatSession,
+  child: ChildState,
+  account: string,
+): Promise<void> {
+  runtime.turn.childStates.delete(child.id);
+  await forgetResults(runtime, [child]);
+  const text = `I found no login in the app, so nobody has signed in as ${account}.`;
+  await emitCoordinatorMessage(runtime, session, text);
 }
 
 /** For a scope that was made before anybody could see the page. */

@@ -10,7 +10,7 @@ import { getUserProvidedTestEmail } from '../../accounts/testingEmailPolicy.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
-import { broadenScopeForCapability } from '../../scope/navigationScope.ts';
+import { broadenScopeForCapability, extractHttpUrls } from '../../scope/navigationScope.ts';
 import { decideSpawnScopeGrounding } from '../../scope/scopeGrounding.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
@@ -24,7 +24,7 @@ import {
   withoutMissingCapabilities,
 } from '../scoping/areaIntent.ts';
 import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
-import { foreignAddresses, isInLeftApp, withoutAddresses } from '../scoping/ownSite.ts';
+import { foreignAddresses, isInLeftApp, isLeftPlace, withoutAddresses } from '../scoping/ownSite.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { ExplorerOrder, SpawnArgs, SpawnRequest } from './order.ts';
 import { decidePreScopeDiscoveryForce, spawnKey } from './spawnRules.ts';
@@ -54,9 +54,11 @@ export async function decideOrder(
 
   const task = { ...args, label, prompt, is_discovery: isForced || args.is_discovery };
   const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
+  // An agent begins at the first address that it reads.
+  const read = extractHttpUrls(prompt).filter(url => isLeftPlace(runtime, session, url));
   const foreign = resumes
     ? []
-    : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '']);
+    : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '', ...read]);
   if (isModelCall && foreign[0]) return { refusal: refuseForeign(runtime, session, foreign[0]) };
   if (isModelCall && turn.isPlaceUnclear) {
     const place = args.scope?.find(entry => /^https?:\/\//i.test(entry) && URL.canParse(entry));
@@ -66,7 +68,9 @@ export async function decideOrder(
     await keepPlaces(runtime, []);
     await changeTarget(runtime, session, new URL(place).origin, { isCorrection: false });
   }
-  const area = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
+  const seen = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
+  // The browser may still be signed in.
+  const area = turn.isAsGuest ? { ...seen, startState: 'logged_out' as const } : seen;
   const { intent, instruction } = withoutMissingCapabilities(withRoomForMail(area), session.config);
   // Who only looks around meets no such step.
   const wall = intent.isDiscovery ? undefined : instruction;

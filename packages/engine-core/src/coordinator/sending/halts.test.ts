@@ -43,7 +43,10 @@ async function failWith(error: string, options: Partial<CoordinatorOptions> = {}
 test.for([
   ['ERR_NAME_NOT_RESOLVED', "I couldn't reach localhost:3000 — DNS didn't resolve. Which URL should I use?"],
   ['ERR_CONNECTION_REFUSED', "I couldn't connect to localhost:3000. Is the app running?"],
-  ['ERR_INVALID_AUTH_CREDENTIALS', 'localhost:3000 asks for a name and a password before it shows any page.'],
+  [
+    'ERR_INVALID_AUTH_CREDENTIALS',
+    'localhost:3000 asks for a user name and a password before it shows any page.',
+  ],
 ] as const)('%s: the user is asked once, and the task waits for the answer', async ([error, question]) => {
   const { asked, outcomes, store } = await failWith(error);
   expect(asked).toMatchObject([

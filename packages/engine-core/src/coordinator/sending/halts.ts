@@ -169,10 +169,10 @@ function addressQuestion(host: string, code = '', isInCloud: boolean): string {
   }
   if (/^ERR_NAME_|^ERR_ICANN/.test(code)) return `I couldn't reach ${host} — DNS didn't resolve. ${ask}`;
   if (code.startsWith('ERR_CERT_')) {
-    return `I couldn't open ${host} — the browser refused its certificate (${code}). ${ask}`;
+    return `I couldn't open ${host} — the browser refused its certificate (${code}), and so do the browsers of other people. Reply "continue" to test it all the same, or send me another URL, which will then be this project's default URL.`;
   }
   if (code === SIGN_IN_CODE) {
-    return `${host} asks for a name and a password before it shows any page. Send me its address with both in it, as in https://name:password@example.com.`;
+    return `${host} asks for a user name and a password before it shows any page. Send me both, or its address with both in it, as in https://name:password@example.com.`;
   }
   return `I couldn't connect to ${host}. Is the app running? Start it and tell me to continue, or send me another URL, which will then be this project's default URL.`;
 }

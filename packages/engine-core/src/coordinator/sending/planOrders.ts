@@ -10,14 +10,17 @@ import { completeControls } from '../scoping/intentRepair.ts';
 import { describeSignInMethod, type SignIn } from '../scoping/signIn.ts';
 import { findLatestExplicitUrlOverridePlanIndex } from '../scoping/typedAddress.ts';
 import type { SpawnArgs } from './order.ts';
+import { inPlaceOfChat } from './planPlace.ts';
 
 /** In the order of the plans. */
 export function buildSpawnArgs(
   runtime: LeadAgent,
-  { config }: ChatSession,
-  plans: readonly PlanItem[],
+  session: ChatSession,
+  approved: readonly PlanItem[],
   signIn: SignIn,
 ): SpawnArgs[] {
+  const { config } = session;
+  const plans = approved.map(plan => inPlaceOfChat(runtime, session, plan, plan.url));
   const typedUrl = addressTypedSinceScope(runtime);
   // Whoever approves a scope does not say again how it was to be tested.
   const { layout } = latestScope(runtime.turn.messages).card?.data ?? {};

@@ -166,6 +166,15 @@ test('a plan that passes again is no reason against a release any more, and one 
   chat.session.config = { ...config, initialUrl: 'http://localhost:3000/' };
   expect(await verdictAfter()).toBe('ship');
   chat.session.config = config;
+  // It fails in production, and passes on staging.
+  const onStaging = async (status: 'failed' | 'passed', initialUrl: string) => {
+    chat.session.config = { ...config, initialUrl };
+    await verdictAfter(status);
+  };
+  await onStaging('failed', 'https://shop.test/');
+  await onStaging('passed', 'https://staging.shop.test/');
+  chat.session.config = config;
+  expect(await verdictAfter()).toBe('conditional_ship');
   // On the plan's own page it passes.
   const elsewhere: TestPlanV2Run = {
     ...runOf('a', 'elsewhere', 'passed'),
@@ -200,6 +209,9 @@ test('a plan that cannot run now holds back no later test of something else', as
   ] as const) {
     chat.script(callTool('spawn_agent', order), say('Done.'));
     await chat.runtime.sendMessage(chat.session, text);
+    // No user writes on in the very millisecond in which a run began.
+    const endedAt = Date.now();
+    await vi.waitUntil(() => Date.now() > endedAt, { interval: 1 });
   }
   expect(findingsIn(chat).at(-1)?.data.verdict).toMatchObject({ recommendation: 'ship', not_tested: [] });
 });
@@ -291,3 +303,44 @@ test('how runs ended is the last word, whatever the model makes of them', async 
     'Saved plans: 2 passed with warnings (Plan doubtful). App under test: shop.test.',
   ]);
 });
+
+test.each([
+  ['https://shop.test/', 'http://localhost:3000'],
+  ['https://staging.shop.test', 'https://staging.shop.test'],
+])(
+  'saved plans run in the place that the user names, and only those of the app: from %s to %s',
+  async (initialUrl, place) => {
+    const { host } = new URL(place);
+    const store = new StoredWorld({ initialUrl });
+    const opening = (id: string, url: string): TestPlanRecord => ({
+      ...planNamed(id),
+      steps: [
+        { text: `Open ${url}`, type: 'action' },
+        { text: 'Sign in as anna@shop.test', type: 'action' },
+        { text: 'Look', type: 'verify', criteria: [{ check: 'The address begins with shop.test/thanks' }] },
+      ],
+    });
+    store.plans.set('cart', opening('cart', 'https://shop.test/cart'));
+    store.plans.set('blog', opening('blog', 'https://blog.example/'));
+    const runner = new FakeRunner(store, 's');
+    const started = vi.spyOn(runner, 'startRun');
+    const chat = newCoordinator({
+      store,
+      deps: { createRunner: () => runner },
+      question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS TEST_AT_1') : undefined),
+    });
+    const run = (id: string) =>
+      callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: id, prompt: 'Run it' });
+    chat.script(run('cart'), run('blog'), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, `Run my saved tests on ${host}, but pay nothing`);
+    const steps = started.mock.calls.map(([, plan]) => plan.steps.map(({ text }) => text));
+    expect(steps).toEqual([
+      [`Open ${place}/cart`, 'Sign in as anna@shop.test', 'Look'],
+      ['Open https://blog.example/', 'Sign in as anna@shop.test', 'Look'],
+    ]);
+    const [, , options] = started.mock.calls[0] as unknown[];
+    expect(options).toMatchObject({ userWords: expect.stringContaining('pay nothing') });
+    expect(started.mock.calls[0]![1].steps[2]?.criteria?.[0]?.check).toContain(`${host}/thanks`);
+    expect(store.plans.get('cart')?.steps[0]?.text).toBe('Open https://shop.test/cart');
+  },
+);

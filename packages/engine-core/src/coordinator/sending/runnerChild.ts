@@ -26,6 +26,8 @@ import { type RunEnd, runAgent } from './child/childRun.ts';
 import { childDeps, childSession } from './child/childSession.ts';
 import { showFindings } from './child/findingCards.ts';
 import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
+import { inPlaceOfChat } from './planPlace.ts';
+import { wordsBehindRun } from './userWords.ts';
 
 export async function spawnRunner(
   runtime: LeadAgent,
@@ -36,8 +38,12 @@ export async function spawnRunner(
   const layout = turn.layout ?? args.layout;
   const refuse = (reason: string): SpawnOutcome => ({ kind: 'refused', reason });
   if (!test_plan_id) return refuse('No test_plan_id specified — required for runner type');
-  const plan = await findPlan(runtime, session, test_plan_id);
-  if (!plan) return refuse(planNotFound(test_plan_id));
+  const saved = await findPlan(runtime, session, test_plan_id);
+  if (!saved) return refuse(planNotFound(test_plan_id));
+  const address = resolveSavedPlanInitialUrl(session.config.initialUrl, saved);
+  const { steps, config } = inPlaceOfChat(runtime, session, saved, address);
+  const plan = { ...saved, steps, config };
+  const isMoved = steps !== saved.steps;
   const tools = toolsForRuns(runtime.baseDeps);
   if (!tools) return refuse('Saved plans cannot be run yet in this installation. Tell the user so.');
 
@@ -63,7 +69,7 @@ export async function spawnRunner(
   await announceStart(runtime, entered, { prompt, test_plan_id });
 
   const work = async () => {
-    const end = await runPlan(runtime, turn, { session, plan, layout, tools }, entered);
+    const end = await runPlan(runtime, turn, { session, plan, isMoved, layout, tools }, entered);
     endChild(runtime, turn, child, end, background ? childResultMessage : undefined);
     await recordEnd(runtime, turn, entered);
   };
@@ -75,6 +81,8 @@ export async function spawnRunner(
 interface PlanOrder {
   session: ChatSession;
   plan: TestPlanRecord;
+  /** It is not the plan that is stored. */
+  isMoved: boolean;
   layout: LayoutPreset | undefined;
   tools: NonNullable<ReturnType<typeof toolsForRuns>>;
 }
@@ -89,7 +97,7 @@ function toolsForRuns(deps: AgentDependencies) {
 async function runPlan(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
-  { session, plan, layout, tools }: PlanOrder,
+  { session, plan, isMoved, layout, tools }: PlanOrder,
   entered: EnteredChild,
 ): Promise<ChildEnd> {
   const { child, sender } = entered;
@@ -108,11 +116,12 @@ async function runPlan(
       // Each registers with an address of its own, or the app knows it from the test that made the plan.
       emailPolicyResolver: runtime.baseDeps.emailPolicyResolver,
       // Runs that go on side by side change no plan.
-      testPlanV2Repo: child.background ? undefined : testPlanV2Repo,
+      testPlanV2Repo: child.background || isMoved ? undefined : testPlanV2Repo,
     });
     listening.push(forwardEvents(runtime, runner, sender), showFindings(runtime, entered, runner));
     const heard = listenTo(runner);
-    const work = () => runner.startRun(own, plan, { suppressNotifications: true });
+    const userWords = wordsBehindRun(turn);
+    const work = () => runner.startRun(own, plan, { suppressNotifications: true, userWords });
     const how = await runAgent(runtime, turn, runner, work);
     const run = heard.run ?? (heard.runId && (await services.testPlanV2RunRepo.get?.(heard.runId)));
     const { run: ended, ...end } = endOfRun(how, run || undefined, heard.refusal);

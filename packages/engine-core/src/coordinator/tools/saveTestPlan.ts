@@ -12,6 +12,7 @@ import type { z } from 'zod';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
+import { withPlace } from '../../plans/planAddresses.ts';
 import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
@@ -65,7 +66,8 @@ export async function savePlan(
   const foreign = await refuseForeignPlaces(runtime, session, steps);
   if (foreign) return refuse(foreign);
 
-  const wanted = await completeSteps(runtime, steps, stored);
+  const own = await completeSteps(runtime, steps, stored);
+  const wanted = stored ? own : withPlace(own, session.config);
   const { steps: completed, edits } = await keepUnaskedChecks(runtime, wanted, stored);
   const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
     ...kept,
@@ -182,8 +184,13 @@ async function completeSteps(
     corpus: [...userTexts, ...proven],
     collectionFailed,
   });
-  // Who changes a plan does not ask for the checks of everything else that this chat was about.
-  return addMissingUserChecks(runtime, pinned, stored ? [hiderFor(runtime)(latestTask(turn))] : userTexts);
+  // Neither who changes a plan nor who saves a second one asks for the checks of everything else in this chat.
+  const hide = hiderFor(runtime);
+  const own = stored || turn.scope === 'specific' ? [hide(latestTask(turn))] : [];
+  const asked = turn.asked.map(({ text }) => hide(text));
+  const shared = asked.length > 0 ? asked : userTexts;
+  const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal };
+  return addMissingUserChecks(runtime, pinned, { own, ...(!stored && { shared }) }, asker);
 }
 
 /** The write that proved a text is unknown here, and without it the text itself would be taken for unproven. */

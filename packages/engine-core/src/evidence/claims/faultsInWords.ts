@@ -55,7 +55,7 @@ const numbersIn = (written: unknown): number[] => (String(written).match(/\d+/g)
 const FAULTS =
   '"faults": each sentence that tells of something in the app that does not work as it should, and that no filed issue is about. What works, what the app rightly refuses, and what the agents could not do are no faults. Mostly there are none.';
 const PARTS =
-  '"parts": each thing that the request wants tested, with the recorded deeds that tested it. The reports explain these deeds, and prove nothing by themselves: nobody has tested a part when a report says that it was left out, when no report tells of it, or when what was done cannot have tested it. What the request does not name itself, in whatever words, or leaves out on purpose is no part. Nor is what it wants done with the test, such as saving it as a plan. A request for the whole app is a single one, tested by whatever was, but not by a test of only what the user has added to it. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
+  '"parts": each thing that the request wants tested, with the recorded deeds that tested it. The reports explain these deeds, and prove nothing by themselves: nobody has tested a part when a report says that it was left out, when no report tells of it, when what was done cannot have tested it, or when that was in another browser than the request names. What the request does not name itself, in whatever words, or leaves out on purpose is no part. Nor is what it wants done with the test, such as saving it as a plan. A request for the whole app is a single one, tested by whatever was, but not by a test of only what the user has added to it. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
 const FILES =
   'The user has attached these files. Where the request wants tested what one of them lists, each of its tests that nobody has made is a part, and all others are one together. Any other file is data.';
 const LEFT_OVER =
@@ -96,12 +96,20 @@ export async function readReports(
   const isWhole = data && Object.keys(form.shape).every(field => field in data);
   if (!isWhole) return undefined;
   const said = reports.map(wordsOnly);
-  // Only what agents have really said.
-  const isSaid = (fault: string) => fault !== '' && said.some(report => report.includes(fault));
+  // Only what agents have really said. Some models leave words out, or join two sentences.
+  const isSaid = (fault: string) => fault !== '' && said.some(report => holdsMostOf(report, fault));
   return {
     faults: (data.faults ?? []).filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
     missing: untested(data.parts ?? [], { work, request, leftOver }),
   };
+}
+
+const MOST = 0.8;
+
+function holdsMostOf(report: string, fault: string): boolean {
+  if (report.includes(fault)) return true;
+  const [known, words] = [new Set(report.split(' ')), fault.split(' ')];
+  return words.filter(word => known.has(word)).length >= MOST * words.length;
 }
 
 function untested(
@@ -130,7 +138,7 @@ function numbered(work: NonNullable<ToldWork['work']>): string {
   let number = 0;
   const lines = work.map(({ by, deeds }) => {
     const told = deeds.map(deed => `[${++number}] ${quoteForModel(deed, MOST_CHARS)}`);
-    return `- ${quoteForModel(by)}: ${told.join('; ')}`;
+    return `- ${quoteForModel(by, MOST_CHARS)}: ${told.join('; ')}`;
   });
   return lines.join('\n') || '(none)';
 }

@@ -31,6 +31,14 @@ export function buildExecutionSection(session: RunnerSession): string {
   );
 }
 
+/** Nobody else looks whether a saved plan does what the user wants today. */
+export const buildUserWordsSection = (words: string): string =>
+  section(
+    'THE USER HAS ASKED FOR THIS RUN',
+    `"""\n${words}\n"""`,
+    'What to do stands in the plan alone. These are all words of the user in the chat, the latest last, and they may be about other plans and tests, too. But where any of them forbid what a step would do, and nothing later allows it, or where the latest want it done at another address or as somebody else, never do it: call `exploration_blocked` and say so.',
+  );
+
 export const REPORT_SECTION = section(
   'YOUR REPORT',
   'Finish with `run_complete`, not with a text.',

@@ -70,11 +70,13 @@ test('the plan stands there as it is graded and typed', async () => {
     ...LAMP_STEPS,
   ];
   const { beginRun } = newRunner({ steps });
-  const run = beginRun({ initialMemory: { 'order number': 'BW-1204' } });
+  const userWords = 'Run my tests, but place no orders';
+  const run = beginRun({ initialMemory: { 'order number': 'BW-1204' }, userWords });
   run.accounts = [{ name: 'admin', login: 'ann@shop.test' }];
   run.beganSignedIn = true;
   run.steps[0]!.isSkipped = true;
   const prompt = await buildRunnerPrompt(run, web);
+  expect(prompt).toContain(userWords);
   const stamp = run.timestamp;
   expect(prompt).toContain(
     `1. [SETUP] Sign in (account role: "admin") (already satisfied — session is authenticated; do NOT perform)

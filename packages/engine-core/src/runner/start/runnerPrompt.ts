@@ -23,6 +23,7 @@ import {
 import {
   buildExecutionSection,
   buildRunIntroduction,
+  buildUserWordsSection,
   REPORT_SECTION,
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
@@ -73,6 +74,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),
+    run?.options.userWords && buildUserWordsSection(run.options.userWords),
     run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),
     `Today is ${currentDate()}.\n`,

@@ -2,7 +2,7 @@
 import { type ChatSession, type SessionConfig, screenOf } from '@zorvanta/shared-types';
 import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../accounts/authContext.ts';
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
-import type { ExplorerDeps } from '../../../contracts/explorer.ts';
+import type { ExplorerDeps, PlanRequest } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
@@ -65,11 +65,23 @@ export function newExplorer(
   const deps: ExplorerDeps = {
     ...childDeps(runtime, session),
     isChildAgent: true,
+    planRequest: planRequestOf(runtime, order),
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
     startUrl: isElsewhere ? order.session.config.initialUrl : firstPageOf(order),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
+}
+
+/** Of several things, each agent has one. */
+function planRequestOf({ chat, turn }: LeadAgent, { prompt, label }: ExplorerOrder): PlanRequest {
+  if (turn.scope === 'specific') return { own: [prompt, turn.goal] };
+  const others = (chat.unfinished?.approved ?? []).filter(({ plan }) => plan.area !== label);
+  return {
+    own: [prompt],
+    shared: [turn.goal],
+    others: others.map(({ plan }) => [plan.area, ...(plan.focus ?? [])].join(' ')),
+  };
 }
 
 /**

@@ -88,12 +88,19 @@ const RetestButton = ({ titleId, onClick }: { titleId: string; onClick: () => vo
   </IconButton>
 );
 
+const SINCE = {
+  found: 'not re-checked',
+  left_behind: 'found at another address',
+  called_fixed: 'not shown to be fixed',
+  not_met_again: 'not met again',
+};
+
 /** In characters: fits into the lines that show at first, also in a narrow window. */
 const SHORT_DESCRIPTION = 90;
 
 function UndecidedIssue(props: FindingsIssueCardProps & { isInUse: boolean; titleId: string }) {
   const { issue, place, projectId, isNext, isInUse, titleId, onDecide, onCopied, onRetest } = props;
-  const { title, description, severity, repro_steps, carriedForward } = issue;
+  const { title, description, severity, repro_steps, carriedForward, since } = issue;
   const isExpanded = useTranscript().opened.has(place);
   const hasDetails =
     repro_steps.length > 0 || issue.evidence !== undefined || description.length > SHORT_DESCRIPTION;
@@ -104,7 +111,10 @@ function UndecidedIssue(props: FindingsIssueCardProps & { isInUse: boolean; titl
         <div className={styles.words}>
           <h4 id={titleId} className={styles.title}>
             {bindShortWords(title)} <Severity severity={severity} />
-            {carriedForward && <span className={styles.prior}>from prior run — not re-checked</span>}
+            {since === 'found' && <span className={styles.prior}>found before</span>}
+            {carriedForward && (
+              <span className={styles.prior}>from prior run — {SINCE[since ?? 'found']}</span>
+            )}
           </h4>
           <p className={classNames(styles.description, !isExpanded && styles.clamped)}>
             {bindShortWords(description)}

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { describeUserWords, wordsBehindRun } from './userWords.ts';
+
+test('what was forbidden first is still heard after pasted logs', () => {
+  const log = `This came up:\n${'at load (app.js:88:21)\n'.repeat(400)}\nNever delete an account for it.`;
+  const userTexts = ['Test the shop, but place no orders', log, log.replace('This', 'That')];
+  const told = describeUserWords({ userTexts, goal: 'Now the search' }, 'Test the search');
+  for (const words of ['place no orders', 'This came up', 'Never delete', 'Now the search'])
+    expect(told).toContain(words);
+  expect(wordsBehindRun({ userTexts, goal: 'Run my plans' })).toMatch(/place no orders.*Run my plans$/s);
+});
