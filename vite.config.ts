@@ -1,5 +1,14 @@
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/** For pages that want all of their files at once: see `shell/newBuild.ts`. */
+const listOfFiles: Plugin = {
+  name: 'list-of-files',
+  generateBundle(_, bundle) {
+    const names = Object.keys(bundle).filter(name => /\.(?:js|css)$/.test(name));
+    this.emitFile({ type: 'asset', fileName: 'files.json', source: JSON.stringify(names) });
+  },
+};
 
 /** The page of the application window; the shell serves it from `dist/ui`. */
 export default defineConfig({
@@ -7,7 +16,7 @@ export default defineConfig({
   base: './',
   // What a build for ordinary browsers sets: see `packages/platform/src/bridge/pageSettings.ts`.
   envPrefix: 'ZORVANTA_PAGE_',
-  plugins: [react()],
+  plugins: [react(), listOfFiles],
   build: {
     outDir: '../../dist/ui',
     emptyOutDir: true,

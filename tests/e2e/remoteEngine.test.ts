@@ -226,3 +226,20 @@ test('a second window shows what the first one runs, and can stop it', async () 
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
   expect(told).toHaveLength(0);
 });
+
+test('without a network, screens open that were never shown before', async () => {
+  const { openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/p1/v2`);
+  const loading = new Set<unknown>();
+  page.on('request', request => loading.add(request));
+  for (const end of ['requestfinished', 'requestfailed'] as const) {
+    page.on(end as 'requestfinished', request => loading.delete(request));
+  }
+  await page.locator('link[rel=modulepreload]').nth(100).waitFor({ state: 'attached' });
+  await expect.poll(() => loading.size).toBe(0);
+  await page.context().setOffline(true);
+  await page.goto(`${site.url}/#/projects/new`);
+  await page.getByRole('textbox', { name: 'Enter a URL to start testing.' }).fill('https://example.com');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Specific task' }).waitFor();
+});

@@ -1,13 +1,16 @@
 import { CloudDownload } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useQuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
-import { watchForNewBuild } from './newBuild.ts';
+import { loadWholeBuild, watchForNewBuild } from './newBuild.ts';
 import { PromptCard } from './PromptCard.tsx';
 
 /** For a page that a web service serves: it may stay open for weeks. */
 export function NewVersionPrompt() {
   const [isOffered, setOffered] = useState(false);
-  useEffect(() => watchForNewBuild(() => setOffered(true)), []);
+  useEffect(() => {
+    void loadWholeBuild();
+    return watchForNewBuild(() => setOffered(true));
+  }, []);
   const { question, ask } = useQuestionBeforeEnd();
   if (!isOffered) return null;
   return (

@@ -29,3 +29,24 @@ export function watchForNewBuild(onNewBuild: () => void): () => void {
   }, CHECK_INTERVAL_MS);
   return () => clearInterval(timer);
 }
+
+/** The screen that the user has opened comes first. */
+const FIRST_SCREEN_MS = 5000;
+
+/**
+ * Loads whatever screens and dialogs are made of, before anybody opens them: by then the network may be away, or the web
+ * service may have put another build in the place of this one.
+ */
+export async function loadWholeBuild(): Promise<void> {
+  await new Promise(resolve => setTimeout(resolve, FIRST_SCREEN_MS));
+  const response = await fetch('./files.json').catch(() => undefined);
+  const names: string[] = response?.ok ? await response.json().catch(() => []) : [];
+  for (const name of names) {
+    const link = document.createElement('link');
+    link.rel = name.endsWith('.css') ? 'stylesheet' : 'modulepreload';
+    link.crossOrigin = '';
+    link.fetchPriority = 'low';
+    link.href = `./${name}`;
+    document.head.append(link);
+  }
+}

@@ -146,6 +146,12 @@ test('what was made before there was a service is told, keeps its passwords, and
   await openAs('Anna');
   await appStore.set(loadProjectsAction);
   await expect.poll(() => appStore.get(localProjectsAtom)).toHaveLength(1);
+  // As when the window is closed in the middle.
+  vi.spyOn(getPlatform().data.testPlans, 'bulkUpsert').mockRejectedValueOnce(new Error('closed'));
+  await expect(addToAccount(project)).rejects.toThrow('closed');
+  await expect.poll(() => stand.records.all('projects')).toHaveLength(2);
+  await appStore.set(loadProjectsAction);
+  expect(appStore.get(localProjectsAtom)).toEqual([project]);
   await addToAccount(project);
   await expect.poll(() => stand.records.all('test-plans')).toMatchObject([{ id: 'plan', title: 'Buy' }]);
   expect(appStore.get(localProjectsAtom)).toEqual([]);

@@ -13,10 +13,14 @@ import { noteNews } from './outbox.ts';
 
 const storedHereAtom = atom<readonly ProjectRecord[]>([]);
 
-/** Projects that are on this machine and not in the user's account. */
+/** Ids of those that are on their way into the account. Where the window was closed in the middle, the rest lies only here. */
+const halfAddedAtom = persistedAtom<readonly string[]>('zorvanta:halfAddedProjects', []);
+
+/** Projects that are on this machine and not wholly in the user's account. */
 export const localProjectsAtom = atom(get => {
-  const known = new Set(get(projectsAtom).map(({ id }) => id));
-  return get(projectsLoadedAtom) ? get(storedHereAtom).filter(({ id }) => !known.has(id)) : [];
+  const added = new Set(get(projectsAtom).map(({ id }) => id));
+  for (const id of get(halfAddedAtom)) added.delete(id);
+  return get(projectsLoadedAtom) ? get(storedHereAtom).filter(({ id }) => !added.has(id)) : [];
 });
 
 const TOLD = 'local-work';
@@ -51,15 +55,25 @@ const BELONGINGS = [
 
 /** Puts a project with all that belongs to it into the account. Its chats and passwords are on this machine, and stay. */
 export async function addToAccount(project: ProjectRecord): Promise<void> {
+  const { id } = project;
   const local = createLocalEntityRepositories();
   const { data } = getPlatform();
-  await data.projects.upsert(project);
+  const isHalfAdded = appStore.get(halfAddedAtom).includes(id);
+  if (!isHalfAdded) appStore.set(halfAddedAtom, ids => [...ids, id]);
+  if (!isInAccount(id)) await data.projects.upsert(project);
   for (const kind of BELONGINGS) {
-    const listed = await local[kind].list({ projectId: project.id });
+    const listed = await local[kind].list({ projectId: id });
+    // What came there the first time may have been changed since.
+    const added = isHalfAdded ? await data[kind].list({ projectId: id }) : [];
+    const missing = listed.filter(record => added.every(other => other.id !== record.id));
     // Lists leave out what is large.
-    const whole = await Promise.all(listed.map(({ id }) => local[kind].get(id)));
+    const whole = await Promise.all(missing.map(record => local[kind].get(record.id)));
     await data[kind].bulkUpsert(whole.filter(record => record !== null) as never[]);
   }
-  appStore.set(projectsAtom, projects => [...projects, project]);
+  if (!isInAccount(id)) appStore.set(projectsAtom, projects => [...projects, project]);
+  appStore.set(halfAddedAtom, ids => ids.filter(other => other !== id));
   noteNews();
 }
+
+const isInAccount = (projectId: string): boolean =>
+  appStore.get(projectsAtom).some(({ id }) => id === projectId);

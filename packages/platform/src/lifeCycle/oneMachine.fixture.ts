@@ -7,6 +7,7 @@ import { setAgentOrchestrator } from '../chats/turns/chatAgents.ts';
 import { changeProject } from '../projects/changeProject.ts';
 import { saveCredentialAction } from '../projects/credentials.ts';
 import {
+  deleteIssueAtom,
   dismissedIssuesAtom,
   issuesAtom,
   type ListedIssue,
@@ -52,6 +53,8 @@ import { webAuthTokenStore } from '../signIn/tokens.ts';
 import { recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { readDurableRecords } from '../state/durableRecords.ts';
+import { createWhole } from './createProject.ts';
+import { deleteProjectAction } from './deleteProject.ts';
 import { deleteTestPlan } from './deleteTestPlan.ts';
 import { signOut } from './signOut.ts';
 import { startPlatform } from './startPlatform.ts';
@@ -65,6 +68,10 @@ export interface Deed {
   decision?: string;
   /** What stood in its place on the screen, or all that was deleted. */
   seen?: string;
+  /** What the record no longer says. */
+  gone?: string;
+  /** Where it goes with its project. */
+  projectId?: string;
   /** What the user was told when it did not work. */
   failure?: string;
 }
@@ -82,6 +89,8 @@ const listOf = <T>(lists: Readonly<Record<string, T[] | undefined>>): T[] => lis
 const plans = () => listOf(appStore.get(testPlansAtom));
 const issues = () =>
   [issuesAtom, resolvedIssuesAtom, dismissedIssuesAtom].flatMap(list => listOf(appStore.get(list)));
+const ownProjects = () =>
+  appStore.get(projectsAtom).filter(({ id, isOwner }) => isOwner !== false && id.startsWith('project-'));
 const actionStep = (text: string): PlanStep => ({ type: 'action', text });
 
 /** Whoever has dismissed and confirmed it again has decided, too. */
@@ -126,6 +135,23 @@ const DEEDS: Record<string, (pick: Pick1, word: string) => Intent | undefined> =
   },
   'tick a label': (pick, word) =>
     changePlan(pick(plans()), word, undefined, ({ labels = [] }) => ({ labels: [...labels, word] })),
+  'untick a label'(pick) {
+    const plan = pick(plans().filter(({ labels = [] }) => labels.length > 0));
+    const gone = pick(plan?.labels);
+    return takeBack(plan, gone, ({ labels }) => ({ labels: labels?.filter(label => label !== gone) }));
+  },
+  'take a step out'(pick) {
+    const plan = pick(plans().filter(({ steps }) => steps.length > 1));
+    const gone = pick(plan?.steps.slice(1))?.text;
+    return takeBack(plan, gone, ({ steps }) => ({ steps: steps.filter(({ text }) => text !== gone) }));
+  },
+  'rename a plan and take it back'(pick, word) {
+    const plan = pick(plans());
+    const there = changePlan(plan, word, undefined, () => ({ title: word }));
+    const back = takeBack(plan, word, () => ({ title: plan!.title }));
+    const work = async () => ({ ...(await there!.work()), ...(await back!.work()) });
+    return back && { ...back, seen: plan!.title, work };
+  },
   'delete a plan': pick =>
     deletion(pick(plans()), ({ id }) => appStore.set(deleteTestPlan, { projectId, testPlanId: id })),
   'make a label': (_, word) => ({
@@ -184,6 +210,29 @@ const DEEDS: Record<string, (pick: Pick1, word: string) => Intent | undefined> =
       },
     };
   },
+  'delete an issue': pick =>
+    deletion(pick(issues()), ({ id }) => appStore.set(deleteIssueAtom, { projectId, issueId: id })),
+  'make a project with a label'(_, word) {
+    const times = { createdAt: Date.now(), updatedAt: Date.now() };
+    const project = { id: `project-${word}`, name: word, defaultUrl: null, ...times };
+    const addLabel = () => appStore.set(createLabelAction, { projectId: project.id, name: word });
+    const work = () => createWhole(project, undefined, async () => void (await addLabel()));
+    return { recordId: project.id, word, work: async () => void (await work()) };
+  },
+  'make a label in a project of mine'(pick, word) {
+    const project = pick(ownProjects());
+    return (
+      project && {
+        ...{ word, projectId: project.id },
+        async work() {
+          const label = await appStore.set(createLabelAction, { projectId: project.id, name: word });
+          return { recordId: label.id };
+        },
+      }
+    );
+  },
+  'delete a project of mine': pick =>
+    deletion(pick(ownProjects()), ({ id }) => appStore.set(deleteProjectAction, id)),
   'change the project twice'(_, word) {
     const project = appStore.get(projectsAtom).find(({ id }) => id === projectId);
     const rename = (name: string) => changeProject(projectId, () => ({ name }));
@@ -253,6 +302,16 @@ function changePlan(
       },
     }
   );
+}
+
+/** `gone` is what the plan no longer says then. */
+function takeBack(
+  plan: TestPlanRecord | undefined,
+  gone: string | undefined,
+  change: (stored: TestPlanRecord) => Partial<TestPlanRecord>,
+): Intent | undefined {
+  const intent = changePlan(plan, '', () => gone, change);
+  return intent && { ...intent, word: undefined, gone };
 }
 
 function deletion<T extends { id: string }>(

@@ -72,6 +72,10 @@ function roughWay(chance: () => number): Journey {
   };
 }
 
+/** By how much the clock of each machine is late. Where they are wrong, a few changes more cannot be told from old ones. */
+const LATE_MS = Number(process.env.DAY_LATE_MINUTES ?? 0) * 60_000;
+const CLOCKS = { desk: 0, laptop: LATE_MS, train: -LATE_MS };
+
 class OneMachine {
   readonly name: string;
   user = '';
@@ -82,13 +86,30 @@ class OneMachine {
   page!: Page;
   #context!: BrowserContext;
   readonly #stand: StandService;
+  readonly #late: number;
 
-  constructor(name: string, stand: StandService) {
+  constructor(name: string, stand: StandService, late = 0) {
     this.name = name;
     this.#stand = stand;
+    this.#late = late;
   }
 
   async start(user: string): Promise<void> {
+    await this.#makeContext();
+    this.page = await this.#context.newPage();
+    await this.open(user);
+  }
+
+  /** A second window of it. */
+  async openBeside(): Promise<OneMachine> {
+    const window = new OneMachine(this.name, this.#stand);
+    window.#context = this.#context;
+    window.page = await this.#context.newPage();
+    await window.open(this.user);
+    return window;
+  }
+
+  async #makeContext(): Promise<void> {
     this.#context = await browser.newContext();
     await this.#context.route('**/*', async route => {
       const asked = route.request();
@@ -108,18 +129,16 @@ class OneMachine {
       await route.fulfill({ status: answer.status, contentType, body: await answer.text() }).catch(() => {});
     });
     await this.#context.addInitScript(
-      ([hurry, morning]) => {
+      ([hurry, morning, late]) => {
         const { setTimeout: wait } = window;
         Object.assign(window, { setTimeout: (work: () => void, delay = 0) => wait(work, delay / hurry) });
         const limit = AbortSignal.timeout.bind(AbortSignal);
         AbortSignal.timeout = delay => limit(delay / hurry);
         const now = Date.now.bind(Date);
-        Date.now = () => morning + (now() - morning) * hurry;
+        Date.now = () => morning - late + (now() - morning) * hurry;
       },
-      [HURRY, MORNING] as const,
+      [HURRY, MORNING, this.#late] as const,
     );
-    this.page = await this.#context.newPage();
-    await this.open(user);
   }
 
   /** Also a window that was closed in the middle of its work. */
@@ -158,7 +177,7 @@ class OneMachine {
 
 type DoneDeed = Deed & { by: string };
 
-test('a day on three machines loses nothing without a word', async () => {
+test('a day on three machines loses nothing without a word', { timeout: DEEDS * 1200 }, async () => {
   const stand = new StandService();
   const chance = chancesOf(SEED);
   const times = { createdAt: 1, updatedAt: 1 };
@@ -168,12 +187,22 @@ test('a day on three machines loses nothing without a word', async () => {
   const deleted: string[] = [];
   stand.disturb = ({ method, path }) => {
     const id = path.split('/').at(-1)!;
-    if (method === 'DELETE') deleted.push(...textsOf(stand).filter(text => text.startsWith(id)));
+    const isPart = (text: string) => text.startsWith(id) || text.includes(`"projectId":"${id}"`);
+    if (method === 'DELETE') deleted.push(...textsOf(stand).filter(isPart));
     return undefined;
   };
-  const machines = ['desk', 'laptop', 'train'].map(name => new OneMachine(name, stand));
+  /** For whoever looks for the cause of a fault. */
+  const history: string[] = [];
+  stand.afterAnswer = ({ method, path }) => {
+    const id = path.split('/').at(-1)!;
+    const stored = textsOf(stand).find(text => text.startsWith(id));
+    if (method !== 'GET') history.push(`${method} ${stored ?? id}`);
+  };
+  const machines = Object.entries(CLOCKS).map(([name, late]) => new OneMachine(name, stand, late));
   await Promise.all(machines.map((machine, place) => machine.start(place === 1 ? 'Ben' : 'Anna')));
-  const [, , train] = machines as [OneMachine, OneMachine, OneMachine];
+  const [desk, , train] = machines as [OneMachine, OneMachine, OneMachine];
+  const beside = await desk.openBeside();
+  machines.push(beside);
   const what = await train.page.evaluate(() => (globalThis as InPage).machine.deeds);
   const deeds: DoneDeed[] = [];
 
@@ -212,6 +241,10 @@ test('a day on three machines loses nothing without a word', async () => {
   }
 
   for (const machine of machines) Object.assign(machine, { isOffline: false, journey: smooth });
+  // It would open anew by itself whenever somebody else signs in beside it.
+  await beside.listen();
+  await beside.page.close();
+  machines.pop();
   for (const user of ['Anna', 'Ben', 'Anna']) {
     await Promise.all(
       machines.map(async machine => {
@@ -221,8 +254,13 @@ test('a day on three machines loses nothing without a word', async () => {
       }),
     );
   }
-  const told = machines.flatMap(machine => [...machine.told]);
-  const faults = () => faultsOf(deeds, { stored: textsOf(stand), deleted, told });
+  const told = [...machines, beside].flatMap(machine => [...machine.told]);
+  const faults = () =>
+    faultsOf(deeds, { stored: textsOf(stand), deleted, told }).map(fault => ({
+      ...fault,
+      history: history.filter(text => text.includes(` ${(fault as DoneDeed).recordId}`)),
+      deeds: deeds.filter(({ recordId }) => recordId === (fault as DoneDeed).recordId),
+    }));
   await expect.poll(faults, { timeout: 3000 }).toEqual([]);
   expect(strangersIn(stand.records.changes, deeds)).toEqual([]);
   await Promise.all(machines.map(machine => machine.close()));
@@ -251,21 +289,33 @@ interface Texts {
 /** What is nowhere although nobody was told, what stands twice, and work that would hold its project for ever. */
 function faultsOf(deeds: readonly DoneDeed[], { stored, deleted, told }: Texts): object[] {
   const isKept = (deed: DoneDeed): boolean => {
-    const { recordId, word = '', decision = word, what, by } = deed;
+    const { recordId, word = '', decision = word, gone, projectId, what, by } = deed;
+    const isLater = (other: DoneDeed) => deeds.indexOf(other) > deeds.indexOf(deed);
     const isIn = (texts: readonly string[]) =>
       texts.some(text => text.startsWith(recordId) && (text.includes(word) || text.includes(decision)));
+    // What others have done a moment ago may return: their machine cannot tell whether anybody had seen it.
+    if (gone && deeds.some(other => other.word === gone && other.by !== by)) return true;
+    if (gone) return !stored.some(text => text.startsWith(recordId) && text.includes(gone)) || isIn(told);
+    // In all windows of a machine it is one person who deletes something, and who goes on with it. Both may happen at once.
+    const isDecidedHere = deeds.some(
+      other =>
+        other.by === by &&
+        !other.gone &&
+        (other.recordId === projectId || (other.recordId === recordId && (isLater(other) || !other.word))) &&
+        Boolean(other.word) !== Boolean(word),
+    );
+    if (isDecidedHere) return true;
     if (!word) return !isIn(stored) || isIn(deleted) || isIn(told);
     const others = deeds.filter(other => other.recordId === recordId);
     // Of two who decide the same, the service keeps one.
     const same = others.filter(other => other === deed || (decision !== word && other.decision === decision));
-    const isLater = (other: DoneDeed) => deeds.indexOf(other) > deeds.indexOf(deed);
     // By somebody who knew of it.
     const isReplaced = others.some(
       other =>
         other.seen?.includes(word) ||
         other.seen?.includes(decision) ||
         (isLater(other) && same.some(each => other.seen?.includes(each.word!))) ||
-        (other.what === what && other.by === by && other.seen && isLater(other)),
+        (other.what.startsWith(what) && other.by === by && other.seen && isLater(other)),
     );
     return isReplaced || isIn(stored) || isIn(deleted) || isIn(told);
   };

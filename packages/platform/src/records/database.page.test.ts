@@ -5,6 +5,7 @@ import { runInStores } from './database.ts';
 import { deleteLocalDatabase, LocalDatabase, openLocalDatabase } from './localDatabase.ts';
 import { type LocalDataError, onLocalDataProblem } from './localDataError.ts';
 import { labelLocalRepo, projectsLocalRepo } from './localRepos.ts';
+import { RecordStore } from './recordStore.ts';
 
 const project = (id: string) => ({ id, name: id, defaultUrl: null, createdAt: 1, updatedAt: 1 });
 
@@ -84,4 +85,21 @@ test('deleting the database does not wait for a connection that stays open', asy
   await deleteLocalDatabase();
   expect(warn).toHaveBeenCalledWith('[db] deleteDatabase blocked - connections still open');
   other.close();
+});
+
+test('what was being written while its database was deleted comes back from no copy', async () => {
+  const projects = new RecordStore<{ id: string }>(LocalDatabase, 'projects');
+  await projects.upsert(project('earlier'));
+  const deletion = vi.spyOn(indexedDB, 'deleteDatabase');
+  const isDeleted = () => deletion.mock.calls.some(([name]) => name === LocalDatabase.name);
+  const begun = Promise.withResolvers<void>();
+  const writing = projects.inStore('readwrite', async store => {
+    while (!isDeleted()) await requestToPromise(store.put(project('late'))).then(() => begun.resolve());
+  });
+  await begun.promise;
+  await deleteLocalDatabase();
+  await writing;
+  // As Chromium does with damaged files.
+  await requestToPromise(indexedDB.deleteDatabase(LocalDatabase.name));
+  expect(await projects.list()).toEqual([]);
 });

@@ -1,7 +1,15 @@
 import { type DatabaseShape, ended, openConnection } from './connection.ts';
 import { noteFilled, noteFilling, readFilling } from './filling.ts';
 import { inWords, LocalDataError, reportLocalDataProblem } from './localDataError.ts';
-import { completeCopy, copyBack, deleteCopy, noteWrites, type Restored, repeatInCopy } from './safetyCopy.ts';
+import {
+  completeCopy,
+  copyBack,
+  deleteWithCopy,
+  deletionsOf,
+  noteWrites,
+  type Restored,
+  repeatInCopy,
+} from './safetyCopy.ts';
 
 /**
  * Runs `work` in one transaction: all of its changes are kept or none, whatever happens in between. The connection
@@ -14,6 +22,7 @@ export async function runInStores<T>(
   work: (transaction: IDBTransaction) => Promise<T>,
 ): Promise<T> {
   try {
+    const deleted = deletionsOf(shape);
     const database = await openDatabase(shape);
     try {
       // Strict: what was reported as saved also survives a power cut.
@@ -22,7 +31,7 @@ export async function runInStores<T>(
       if (mode === 'readonly') return await work(transaction);
       const writes = shape.isCache ? [] : noteWrites(transaction);
       const [result] = await Promise.all([abortOnFailure(transaction, work), ended(transaction)]);
-      await repeatInCopy(shape, writes);
+      await repeatInCopy(shape, writes, deleted);
       return result;
     } finally {
       database.close();
@@ -100,8 +109,8 @@ function tellRestored({ records, isWhole }: Restored, wasDamaged: boolean): void
 
 /** Done as soon as the deletion is certain; it may have to wait for open connections to close. */
 export async function deleteDatabase(name: string, logPrefix = '[db]'): Promise<void> {
-  await deleteCopy(name);
-  await new Promise<void>((resolve, reject) => {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  await deleteWithCopy(name, () => {
     const request = indexedDB.deleteDatabase(name);
     request.onsuccess = () => resolve();
     request.onerror = () => reject(request.error);
@@ -110,4 +119,5 @@ export async function deleteDatabase(name: string, logPrefix = '[db]'): Promise<
       resolve();
     };
   });
+  await promise;
 }

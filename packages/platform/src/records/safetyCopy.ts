@@ -44,13 +44,24 @@ export function noteWrites(transaction: IDBTransaction): readonly Write[] {
 
 let copying = Promise.resolve();
 
+/** How often each database was deleted. */
+const deletions = new Map<string, number>();
+
+export const deletionsOf = ({ name }: DatabaseShape): number => deletions.get(name) ?? 0;
+
 /**
  * One after the other. To be awaited, or a crash would leave the copy far behind. Never fails: what the user does is
- * stored all the same.
+ * stored all the same. `deleted` tells how often the database was deleted before it was opened for these writes.
  */
-export async function repeatInCopy(shape: DatabaseShape, writes: readonly Write[]): Promise<void> {
+export async function repeatInCopy(
+  shape: DatabaseShape,
+  writes: readonly Write[],
+  deleted: number,
+): Promise<void> {
   if (writes.length === 0) return;
   await inTurn(async () => {
+    // They have gone with it, and a copy would bring them back.
+    if (deletionsOf(shape) !== deleted) return;
     await withCopy(shape, async copy => {
       await complete(shape, copy);
       const transaction = copy.transaction(Object.keys(shape.stores), 'readwrite', { durability: 'relaxed' });
@@ -101,10 +112,16 @@ export async function copyBack(shape: DatabaseShape, original: IDBDatabase): Pro
   return restored ?? { records: 0, isWhole: false };
 }
 
-export async function deleteCopy(name: string): Promise<void> {
-  await copying;
-  const factory = await placeOfCopies();
-  if (factory) await requestToPromise(factory.deleteDatabase(name));
+/** `deleteOriginal` has to ask for that at once: whoever opens the database later means a new one. */
+export async function deleteWithCopy(name: string, deleteOriginal: () => void): Promise<void> {
+  const deletion = copying.then(async () => {
+    const factory = await placeOfCopies();
+    if (factory) await requestToPromise(factory.deleteDatabase(name));
+    deletions.set(name, (deletions.get(name) ?? 0) + 1);
+    deleteOriginal();
+  });
+  copying = deletion.catch(() => {});
+  await deletion;
 }
 
 /** Nothing in browsers that have no place for it. */

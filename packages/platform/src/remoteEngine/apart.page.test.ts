@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveCredentialAction } from '../projects/credentials.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
-import { startBatch } from '../runs/batches.ts';
+import { startBatch, stopBatch } from '../runs/batches.ts';
 import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
 import { batchMemoryAtom, batchRunAtom } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
@@ -182,3 +182,31 @@ test('a batch that breaks off frees its project', async () => {
   const statuses = () => stand.records.all<{ status: string }>('batch-runs').map(({ status }) => status);
   await expect.poll(statuses).toEqual(['error']);
 });
+
+test.each(['says so', 'the user stops it before it can'])(
+  'a batch frees its project when its engine has started anew and %s',
+  async ending => {
+    const plan = newPlan(1);
+    await appStore.set(loadProjectTestPlansAction, plan.projectId);
+    stand.engine.stepMs = 300;
+    afterEvents(() => {});
+    startBatch(plan.projectId, [plan.id], 'sequential');
+    const records = () => [
+      ...stand.records.all<{ status: string }>('test-plan-runs'),
+      ...stand.records.all<{ status: string }>('batch-runs'),
+    ];
+    await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(5);
+    expect(records().map(({ status }) => status)).toContain('running');
+    if (ending.startsWith('says')) stand.engine.forgetAll();
+    else {
+      stand.engine.sessions.clear();
+      await stopBatch();
+    }
+    await expect.poll(() => appStore.get(batchRunAtom)?.status).not.toBe('running');
+    await expect.poll(() => records().filter(({ status }) => status === 'running')).toEqual([]);
+    const { status } = stand.records.all<TestPlanV2Run>('test-plan-runs')[0]!;
+    expect(appStore.get(batchRunAtom)?.entries).toMatchObject([{ status }]);
+    stand.engine.stepMs = 5;
+    expect((await runPlan(plan.id)).status).toBe('passed');
+  },
+);

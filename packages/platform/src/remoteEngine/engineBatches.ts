@@ -9,7 +9,9 @@ import { followRunner } from '../runs/followRunner.ts';
 import { showRunAction } from '../runs/latestRuns.ts';
 import { learnFromRun } from '../runs/learnedValues.ts';
 import { type PreparedRun, preparePlanRun } from '../runs/planChats.ts';
+import { outcomesOf, readBatch } from '../runs/readBatch.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
+import { endAbandonedRun, endLostRun } from '../runs/runsUnderWay.ts';
 import {
   type ActiveBatchRun,
   type BatchEntry,
@@ -46,6 +48,7 @@ export async function runBatchOnEngine(
     followRunner(session, noteChildRunner(session.id, agent));
   };
   signal.addEventListener('abort', stop);
+  let result: BatchRunResult | undefined;
   try {
     if (batch.sessionId) {
       const sessions = entries.map((_, seq) => chatRepo.getSession(sessionOfPlan(sessionId, seq)));
@@ -70,16 +73,33 @@ export async function runBatchOnEngine(
       const plans = prepared.map(({ plan }) => plan);
       await runtime.startBatchRun(session, { batchRunId, mode, plans, planSessions });
     }
-    const result = (await runtime.end()) ?? { status: 'cancelled', planResults: [] };
-    // Those that ended unseen.
-    for (const { seq: planSeq, ...outcome } of result.planResults) {
-      followPlan(sessionId, { type: 'batch:plan-completed', planSeq, ...outcome }, tell);
-    }
-    return result;
+    result = await runtime.end();
+    return result ?? { status: 'cancelled', planResults: [] };
   } finally {
     signal.removeEventListener('abort', stop);
     for (const { testPlanId } of entries) setRunPhase(testPlanId, 'idle');
     await runtime.cleanup();
+    // Some may have ended unseen.
+    for (const { seq: planSeq, ...outcome } of result?.planResults ?? (await endRunsOf(batch, signal))) {
+      followPlan(sessionId, { type: 'batch:plan-completed', planSeq, ...outcome }, tell);
+    }
+  }
+}
+
+/**
+ * An engine that has lost a batch does not say that its runs are over, and they would hold the project. Gives all of them as they
+ * have ended. Never fails.
+ */
+async function endRunsOf({ batchRunId }: ActiveBatchRun, stopped: AbortSignal) {
+  const end = (id: string) =>
+    stopped.aborted ? endAbandonedRun(id) : endLostRun(id, 'error', 'The engine lost this run.');
+  try {
+    const { runs } = await readBatch(batchRunId);
+    const ended = runs.map(async run => (run.status === 'running' ? await end(run.id) : run) ?? run);
+    return outcomesOf(await Promise.all(ended));
+  } catch (error) {
+    console.warn('[remoteEngine] Runs of a batch that is over may still hold the project:', error);
+    return [];
   }
 }
 

@@ -61,10 +61,10 @@ export class WebBatchRuntime extends WebRuntimeBase {
     else this.completion.noteLoss('The window was closed before the batch began.');
   }
 
-  /** Nobody waits for an engine that is out of reach: it hears of the end as soon as it can. */
+  /** Nobody waits for an engine that is out of reach, or has forgotten the batch: it hears of the end as soon as it can. */
   override async stop(): Promise<void> {
     await super.stop();
-    if (this.isRunning) this.completion.settle('left');
+    this.completion.settle('left');
   }
 
   /** Nothing when it was left before. */

@@ -119,8 +119,8 @@ async function execute(batch: ActiveBatchRun, signal: AbortSignal): Promise<void
   try {
     if (isNew) await storeBatch(batch, isRunHeld);
     const { status } = await runPlans(batch, signal, follow);
-    // An engine elsewhere has written it down.
-    if (isElsewhere) end(status);
+    // An engine elsewhere has written it down, unless it was out of reach when the user stopped it.
+    if (isElsewhere && status !== 'cancelled') end(status);
     else await free(batch, status);
     const ended = appStore.get(batchRunAtom);
     if (status === 'cancelled' || !ended) return;

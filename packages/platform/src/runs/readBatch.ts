@@ -30,8 +30,11 @@ export async function readBatch(batchRunId: string): Promise<StoredBatch> {
 export async function readBatchEnd(batchRunId: string): Promise<BatchRunResult | undefined> {
   const { batchRun, runs } = await readBatch(batchRunId);
   if (!batchRun || batchRun.status === 'running') return undefined;
-  const planResults = runs.flatMap(({ id: runId, testPlanId, batchSeq: seq = 0, status }) =>
+  return { status: batchRun.status, planResults: outcomesOf(runs) };
+}
+
+/** Of those that have ended. */
+export const outcomesOf = (runs: readonly TestPlanV2Run[]): BatchRunResult['planResults'] =>
+  runs.flatMap(({ id: runId, testPlanId, batchSeq: seq = 0, status }) =>
     status === 'running' ? [] : { seq, testPlanId, runId, status },
   );
-  return { status: batchRun.status, planResults };
-}

@@ -10,6 +10,7 @@ import { createPlatform } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { startBatch } from './batches.ts';
+import { latestRunOf, loadLatestRunAction } from './latestRuns.ts';
 import { type PlanRunEnd, runPlan } from './planRuns.ts';
 import { setRunners } from './runnerRegistry.ts';
 import { endRunsCutOff, storeRun } from './runsUnderWay.ts';
@@ -61,6 +62,30 @@ test('while a colleague’s run holds the project, another is refused with their
   await storeRun(admitted);
   await storeRun({ ...admitted, status: 'passed' });
   await expect.poll(storedRuns).toEqual([held.id, admitted.id]);
+});
+
+test('a failed run counts, although an earlier pass comes from a machine whose clock is ahead', async () => {
+  const plan = 'run by two machines';
+  const passed = { ...newRun(Date.now() + 3_600_000), testPlanId: plan, status: 'passed' as const };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plan-runs', passed);
+  await appStore.set(loadLatestRunAction, plan);
+  const run = { ...newRun(), testPlanId: plan };
+  await storeRun(run);
+  const latest = () => appStore.get(latestRunOf(plan)).run;
+  const stepOn = async () => {
+    await storeRun({ ...run, updatedAt: Date.now() });
+    return latest()?.id;
+  };
+  await expect.poll(stepOn).toBe(run.id);
+  await storeRun({
+    ...run,
+    status: 'failed',
+    endedAt: run.createdAt + 5000,
+    updatedAt: run.createdAt + 5000,
+  });
+  await appStore.set(loadLatestRunAction, plan);
+  expect(latest()).toMatchObject({ id: run.id, status: 'failed' });
+  expect(latest()!.endedAt! - latest()!.createdAt).toBe(5000);
 });
 
 test('a closed laptop keeps nobody out of the project for long, and a long run does', async () => {

@@ -27,7 +27,7 @@ export const runsByChat = new Map<string, string>();
 
 /** Stores a run as it stands, and shows it. Agents write all their runs with it, and plans learn from what they write. */
 export async function storeRun(told: TestPlanV2Run): Promise<void> {
-  const run = endedBySleep(told);
+  const run = putLater(endedBySleep(told));
   if (run.status === 'running' && abandoned.has(run.id)) return;
   runsByChat.set(run.sessionId, run.id);
   const isNew = run.status === 'running' && !held.has(run.id);
@@ -42,7 +42,24 @@ export async function storeRun(told: TestPlanV2Run): Promise<void> {
     throw error;
   }
   show(run);
+  if (isNew) void beginAfterOthers(run).catch(() => {});
   if (run.status !== 'running') await learnFromRun(run);
+}
+
+/** By run: by how much other machines' clocks are ahead of this one's. */
+const delays = new Map<string, number>();
+
+/** Of all runs of a plan the last one counts. By the clocks alone, an earlier pass of another machine may look newer. */
+async function beginAfterOthers({ id, testPlanId, createdAt }: TestPlanV2Run): Promise<void> {
+  const [newest] = await getPlatform().data.testPlanRuns.list({ testPlanId, limit: '1' });
+  if (newest && newest.createdAt > Date.now()) delays.set(id, newest.createdAt + 1 - createdAt);
+}
+
+function putLater(run: TestPlanV2Run): TestPlanV2Run {
+  const delay = delays.get(run.id);
+  if (!delay) return run;
+  const { createdAt, endedAt } = run;
+  return { ...run, createdAt: createdAt + delay, ...(endedAt && { endedAt: endedAt + delay }) };
 }
 
 /** Runs that this machine has slept through, with the reason for the user. */

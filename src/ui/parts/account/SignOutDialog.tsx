@@ -1,4 +1,10 @@
-import { countUnsyncedChanges, signOut, signOutAndDelete } from '@zorvanta/platform';
+import {
+  appStore,
+  areAgentsAtWorkAtom,
+  countUnsyncedChanges,
+  signOut,
+  signOutAndDelete,
+} from '@zorvanta/platform';
 import { useEffect, useState } from 'react';
 import { DeletionDialog } from '../page/DeletionDialog.tsx';
 
@@ -20,6 +26,7 @@ export function SignOutDialog({ deletes = false, onClose }: { deletes?: boolean;
       }}
       onClose={onClose}
     >
+      {appStore.get(areAgentsAtWorkAtom) && 'An agent is still working, and will be stopped. '}
       {deletes
         ? `Your chats, recordings and keys will be deleted from this device. ${warningOf(unsynced)}`
         : `Your chats stay on this device for when you sign in again, and nobody else sees them. ${noteOf(unsynced)} To delete them, sign out in the global settings.`}

@@ -17,7 +17,7 @@ import {
 import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
 import { lookAgain } from './sentChanges.ts';
 import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
-import { deleteRecord, forgetChangesIn, storeRecord } from './writtenRecords.ts';
+import { deleteRecord, forgetChangesIn, keepDeleted, storeRecord } from './writtenRecords.ts';
 
 /** It goes between what was changed before and after it. */
 export async function storeNow(
@@ -86,7 +86,8 @@ async function hasArrived(
   return changedFields(base, payload).every(field => !missing.has(field));
 }
 
-export function deleteNow(apiClient: ApiClient, entity: Entity): Promise<void> {
+/** `known` is the record as this machine knows it. */
+export function deleteNow(apiClient: ApiClient, entity: Entity, known?: StoredFields | null): Promise<void> {
   return holdingEntity(entity, async () => {
     const own = await listChangesOf(entity, userOf(apiClient));
     const isOnlyHere = own.some(change => isNewRecord(change) && !change.sent);
@@ -100,5 +101,7 @@ export function deleteNow(apiClient: ApiClient, entity: Entity): Promise<void> {
       await forgetChangesIn(entity.entityId, userOf(apiClient));
     }
     for (const change of own) await removeSyncEntry(change.id);
+    const versions = own.flatMap(({ payload, sent }) => [payload?.updatedAt, ...(sent?.updatedAt ?? [])]);
+    void keepDeleted(apiClient, entity, [known?.updatedAt, ...versions]);
   });
 }

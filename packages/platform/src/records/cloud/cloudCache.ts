@@ -85,9 +85,9 @@ export async function readCurrent<T>(entityPath: string, read: () => Promise<T>)
 /** The whole record, as the service has it. Without space for it, the service is asked again. */
 export async function keepCopy(entityPath: string, record: { id: string }, asked?: number): Promise<void> {
   if (!replacesCopy(entityPath, record.id, asked)) return;
-  await copiesOf(entityPath)
-    .upsert(copyOf(entityPath, record))
-    .catch(() => {});
+  const copies = copiesOf(entityPath);
+  const known = asked === undefined ? null : await copies.get(record.id).catch(() => null);
+  if (!isOlder(record, known)) await copies.upsert(copyOf(entityPath, record)).catch(() => {});
 }
 
 export async function dropCopy(entityPath: string, id: string, asked?: number): Promise<void> {
@@ -100,13 +100,27 @@ export async function dropCopy(entityPath: string, id: string, asked?: number): 
 const copiesOf = (entityPath: string) =>
   new RecordStore(CloudCacheDatabase, CACHE_STORES[entityPath as EntityPath]);
 
+/** No answer takes longer. */
+const LATE_MS = 60_000;
+
+/** What this window does not know: that another one has put a newer version into the service since a list was asked for. */
+function isOlder(record: Versioned, known: Versioned | null | undefined): boolean {
+  const [told, kept] = [Number(record.updatedAt), Number(known?.updatedAt)];
+  return told < kept && Math.abs(Date.now() - kept) < LATE_MS;
+}
+
+interface Versioned {
+  id: string;
+  updatedAt?: unknown;
+}
+
 /** Lists of the web service may leave out large fields, which the cache then keeps. */
 export function mergeIntoCache(storeName: CloudCacheStore, records: { id: string }[]): Promise<void> {
   return runInStores(CloudCacheDatabase, [storeName], 'readwrite', async transaction => {
     const cached = transaction.objectStore(storeName);
     for (const record of records) {
-      const known: object | undefined = await requestToPromise(cached.get(record.id));
-      await requestToPromise(cached.put({ ...known, ...record }));
+      const known: Versioned | undefined = await requestToPromise(cached.get(record.id));
+      if (!isOlder(record, known)) await requestToPromise(cached.put({ ...known, ...record }));
     }
   });
 }

@@ -17,18 +17,21 @@ export function mergeChange(
 ): MergedChange {
   const record = { ...newest };
   const contested: string[] = [];
-  for (const field of changedFields(base, changed)) {
+  const fields = changedFields(base, changed);
+  for (const field of fields.filter(name => name !== 'updatedAt')) {
     const [mine, theirs] = [changed[field], newest[field]];
-    if (field === 'updatedAt') {
-      record[field] = Math.max(Number(mine) || 0, Number(theirs) || 0);
-      continue;
-    }
     const merged = DECISION.includes(field)
       ? mergeDecisions(field, { base, changed, newest })
       : mergeValues(base[field], mine, theirs, SETS.has(field));
     if (merged === CONTESTED) contested.push(field);
     else if (merged === undefined) delete record[field];
     else record[field] = merged;
+  }
+  if (fields.includes('updatedAt')) {
+    const theirs = Number(newest.updatedAt) || 0;
+    // By the time alone a machine knows its own versions, and the clocks of others may be ahead.
+    const isNew = changedFields(newest, record).length > 0;
+    record.updatedAt = Math.max(Number(changed.updatedAt) || 0, isNew ? theirs + 1 : theirs);
   }
   return { record, contested };
 }

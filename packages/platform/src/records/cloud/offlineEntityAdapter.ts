@@ -184,7 +184,10 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   }
 
   async delete(id: string, { awaitCloud = false } = {}): Promise<void> {
-    if (awaitCloud) return deleteNow(this.#apiClient, this.#entity(id)).finally(this.#onQueueChange);
+    if (awaitCloud) {
+      const known = (await this.#inner.cacheRead(id).catch(() => null)) as StoredFields | null;
+      return deleteNow(this.#apiClient, this.#entity(id), known).finally(this.#onQueueChange);
+    }
     const base = await this.#baseOf(id);
     const change: RecordChange = {
       ...{ ...this.#entity(id), operation: 'delete', payload: null },

@@ -4,16 +4,9 @@ import { logOf } from '../../bridge/telemetry.ts';
 import { type ApiClient, isAuthExpiredStatus } from '../../bridge/webClient.ts';
 import { keepCopy } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
-import { isRefusal, readEntity, userOf } from './entityRequests.ts';
+import { isRefusal, userOf } from './entityRequests.ts';
 import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
-import {
-  type Entity,
-  firstAttempt,
-  isEndOfWork,
-  isNewRecord,
-  type OutgoingChange,
-  type StoredFields,
-} from './recordChange.ts';
+import { type Entity, firstAttempt, isEndOfWork, isNewRecord, type OutgoingChange } from './recordChange.ts';
 import { ALL_HAVE_LOOKED_MS, lookAgain } from './sentChanges.ts';
 import {
   listChangesOf,
@@ -23,7 +16,7 @@ import {
   settleSyncEntry,
   takeSyncEntry,
 } from './syncQueue.ts';
-import { deleteRecord, storeRecord } from './writtenRecords.ts';
+import { deleteRecord, keepDeleted, storeRecord } from './writtenRecords.ts';
 
 /** "waits": something else has to arrive before. */
 export type Outcome = 'sent' | 'refused' | 'waits' | 'retry' | 'out-of-reach' | 'needs-sign-in';
@@ -123,13 +116,14 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
 }
 
 async function lookAfterDeletion(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<void> {
-  const { entityPath, entityId, userId, sent } = entry;
-  if (entityPath !== 'test-plans' && !sent?.updatedAt) return;
-  await pause(ALL_HAVE_LOOKED_MS);
-  // Whoever has written in a plan at the same moment brings it back. What was sent here before it was deleted does not.
-  if (userOf(apiClient) !== userId || (await isDeletionOvertaken(apiClient, entry))) return;
-  const left = sent?.updatedAt && (await readEntity<StoredFields>(apiClient, entityPath, entityId));
-  if (left && sent.updatedAt?.includes(left.updatedAt)) await deleteRecord(apiClient, entry);
+  const { entityPath, userId, sent } = entry;
+  const deletedAt = Date.now();
+  if (entityPath === 'test-plans') {
+    await pause(ALL_HAVE_LOOKED_MS);
+    // Whoever has written in a plan at the same moment brings it back.
+    if (userOf(apiClient) !== userId || (await isDeletionOvertaken(apiClient, entry))) return;
+  }
+  await keepDeleted(apiClient, entry, sent?.updatedAt ?? [], deletedAt);
 }
 
 /** Whatever may pass is tried again for as long as it takes: nobody else has the change. */

@@ -32,6 +32,8 @@ export interface SentChange extends RecordChange {
   id: string;
   userId: string | null;
   payload: StoredFields;
+  /** As it was sent last, with what others had done. */
+  record: StoredFields;
   sentAt: number;
   /** How often in a row something was missing. */
   losses: number;
@@ -92,7 +94,7 @@ export async function lookAgain(
   const userId = userOf(apiClient);
   const change: SentChange = {
     ...{ id: `${userId}/${entityPath}/${entityId}`, userId, entityPath, entityId, operation: 'upsert' },
-    ...{ payload: record, sentAt: Date.now(), losses: 0, looks: 0, last: undefined },
+    ...{ payload: record, record, sentAt: Date.now(), losses: 0, looks: 0, last: undefined },
     ...(before && { base: before }),
     ...(sent && { sent }),
   };
@@ -155,8 +157,11 @@ async function look(apiClient: ApiClient, change: SentChange): Promise<SentChang
 }
 
 /** Whether others knew of the change when they made their version, or deleted the record. */
-function isSeen({ sentAt, last }: SentChange, version: StoredFields | null): boolean {
-  const writtenAt = Math.min(Date.now(), Number(version?.updatedAt ?? Number.POSITIVE_INFINITY));
+function isSeen({ sentAt, payload, last }: SentChange, version: StoredFields | null): boolean {
+  const time = Number(version?.updatedAt ?? Number.POSITIVE_INFINITY);
+  // Whoever goes on with a version gives it a later time, although their clock may be wrong.
+  if (time <= Number(payload.updatedAt)) return false;
+  const writtenAt = Math.min(Date.now(), time);
   return writtenAt > sentAt + (last ? SAME_MOMENT_MS : SEEN_MS);
 }
 
@@ -167,12 +172,16 @@ interface Missing {
 }
 
 function missingIn(newest: StoredFields | null, change: SentChange): Missing | undefined {
-  const { entityPath, entityId, operation, base, payload, sent, losses, last = payload } = change;
+  const { entityPath, entityId, operation, base, payload, record = payload, sent, losses } = change;
+  const { last = record } = change;
   const own: RecordChange = { entityPath, entityId, operation, payload, ...(base && { base }) };
-  // Work that has ended never begins again.
+  // Work that has ended never begins again, and whoever took it for lost meanwhile has told of an error.
   if (!base) {
-    const ended = { ...own, payload: { ...newest, ...payload } };
-    return newest?.status === 'running' ? { change: ended } : undefined;
+    const isOverruled =
+      newest?.status !== payload.status && ['running', 'error'].includes(String(newest?.status));
+    return isOverruled
+      ? { change: { ...own, payload: { ...newest, errorMessage: undefined, ...payload } } }
+      : undefined;
   }
   const isEarlierVersion =
     newest !== null &&

@@ -5,8 +5,14 @@ import { newId } from '@zorvanta/shared-types';
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
-import { changedFields, layOver } from './mergeChange.ts';
-import { type Entity, isNewRecord, isWrittenWhole, type RecordChange } from './recordChange.ts';
+import { changedFields, layOver, mergeChange } from './mergeChange.ts';
+import {
+  type Entity,
+  isNewRecord,
+  isWrittenWhole,
+  type RecordChange,
+  type StoredFields,
+} from './recordChange.ts';
 
 export interface SyncOutboxEntry extends RecordChange {
   id: string;
@@ -181,11 +187,29 @@ export function joinChanges(
   const isWhole = isWrittenWhole(later) && !later.base;
   if (isWhole) return { operation, payload, base: undefined };
   const isOntoEarlier = earlier.payload && later.base;
-  return {
-    operation,
-    payload: isOntoEarlier ? layOver(earlier.payload!, later.base, payload) : payload,
-    base: earlier.payload ? earlier.base : (later.base ?? earlier.base),
-  };
+  const onto = isOntoEarlier ? layOver(earlier.payload!, later.base, payload) : payload;
+  const news = withNews(earlier, later, onto);
+  if (news) return { operation, ...news };
+  return { operation, payload: onto, base: earlier.payload ? earlier.base : (later.base ?? earlier.base) };
+}
+
+/**
+ * With what others had done when the user made the later change: they may have taken it back with that. Nothing where the later
+ * change was made from a version without the earlier one. `onto` is the later change without the others.
+ */
+function withNews(
+  earlier: RecordChange,
+  later: RecordChange,
+  onto: StoredFields,
+): Pick<RecordChange, 'payload' | 'base'> | undefined {
+  if (!earlier.base || !earlier.payload || !later.base) return undefined;
+  const together = layOver(later.base, earlier.base, earlier.payload);
+  const isMadeFromBoth = changedFields(later.base, together).every(field => field === 'updatedAt');
+  if (!isMadeFromBoth) return undefined;
+  const { record: base, contested } = mergeChange(earlier.base, earlier.payload, later.base);
+  // Where their part cannot be told from the user's, the user's would pass for something that the service has.
+  const own = Object.fromEntries(contested.map(field => [field, onto[field]]));
+  return { base, payload: { ...later.payload!, ...own } };
 }
 
 /** Oldest first. */

@@ -6,12 +6,12 @@ import { json, StandService, silence } from '../../../../../tests/stand/service/
 import { createApiClient } from '../../bridge/webClient.ts';
 import type { EntityRepositories } from '../entityRepositories.ts';
 import { readRecords } from '../recordStore.ts';
-import { CloudCacheDatabase, deleteCloudCache } from './cloudCache.ts';
+import { CACHE_STORES, CloudCacheDatabase, deleteCloudCache, mergeIntoCache } from './cloudCache.ts';
 import { createEntityRepositories } from './cloudEntityRepositories.ts';
 import type { ShownRecord } from './offlineEntityAdapter.ts';
 import { type OvertakenChange, onOvertakenChange } from './overtakenChanges.ts';
 import { namedChanges } from './peoplesFields.ts';
-import { forgetSent } from './sentChanges.ts';
+import { ALL_HAVE_LOOKED_MS, forgetSent } from './sentChanges.ts';
 import { drainSyncQueue, startSyncDrain } from './syncDrain.ts';
 import {
   countSyncEntries,
@@ -145,8 +145,9 @@ test('of an old change only the fields that were changed are sent', async () => 
   await data.testPlans.change('plan', plan => ({ ...plan, chatSessionId: 'chat' }));
   annaPuts('test-plans', { ...PLAN, steps: [...PLAN.steps, step('Pay')], labels: ['l1'], updatedAt: 9 });
   await comeBack();
+  // No two versions have the same time, though the clock of the other machine may be ahead.
   expect(storedPlan()).toMatchObject({
-    ...{ title: 'Buy two lamps', chatSessionId: 'chat', labels: ['l1'], updatedAt: 9 },
+    ...{ title: 'Buy two lamps', chatSessionId: 'chat', labels: ['l1'], updatedAt: 10 },
     steps: [...PLAN.steps, step('Pay')],
   });
 });
@@ -354,6 +355,21 @@ test('changes that come before the service has answered keep each other', async 
   expect(textsOf(storedPlan())).toEqual(['Open the other shop', 'Put a lamp into the cart', 'Pay']);
 });
 
+test('a step that still waits is not lost when others reword the one before and the user goes on', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  stand.disturb = ({ method }) => (method === 'PUT' ? json({ error: 'Too busy' }, 503) : undefined);
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [...plan.steps, step('Pay')] }));
+  await nothingIsSent();
+  annaPuts('test-plans', { ...PLAN, steps: [PLAN.steps[0]!, step('Put two lamps into the cart')] });
+  await data.testPlans.list({ projectId: 'p1' });
+  const cached = () => readRecords<TestPlanRecord>(CloudCacheDatabase, CACHE_STORES['test-plans']);
+  await expect.poll(async () => textsOf((await cached())[0])?.at(-1)).toBe('Put two lamps into the cart');
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['l1'] }));
+  await comeBack();
+  expect(textsOf(storedPlan())).toEqual(['Open the shop', 'Put two lamps into the cart', 'Pay']);
+  expect(storedPlan()?.labels).toEqual(['l1']);
+});
+
 test('what machines that looked too early take back returns as often as it takes, or its author is told', async () => {
   await data.testPlans.list({ projectId: 'p1' });
   await data.testPlans.change('plan', plan => ({
@@ -379,8 +395,9 @@ test('a plan that is deleted while somebody writes in it comes back, unless they
   await Promise.all(['plan', 'own'].map(id => data.testPlans.change(id, pay)));
   await settled();
   await Promise.all([annaDeletes('test-plans/plan'), data.testPlans.delete('own')]);
-  await pause(4500);
-  expect(stand.records.all('test-plans')).toMatchObject([{ id: 'plan', steps: pay(PLAN).steps }]);
+  await expect
+    .poll(() => stand.records.all('test-plans'), { timeout: 10_000 })
+    .toMatchObject([{ id: 'plan', steps: pay(PLAN).steps }]);
 });
 
 test('what the user takes back themselves while the service is slow does not return', async () => {
@@ -581,6 +598,38 @@ test.each([
   expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed' }, { id: 'new' }]);
 });
 
+test('whoever takes back what another machine has done is heard, though an earlier change of theirs still waits', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  stand.disturb = ({ method }) => (method === 'PUT' ? json({ error: 'Too busy' }, 503) : undefined);
+  const change = (edit: (plan: TestPlanRecord) => Partial<TestPlanRecord>) =>
+    data.testPlans.change('plan', plan => ({ ...plan, ...edit(plan) }));
+  await change(({ steps }) => ({
+    steps: [step('Open the shop in Bonn'), ...steps.slice(1)],
+    labels: ['mine'],
+  }));
+  annaPuts('test-plans', { ...PLAN, title: 'Hers', steps: [...PLAN.steps, step('Pay')], labels: ['hers'] });
+  await data.testPlans.get('plan', { bypassCache: true });
+  await change(({ steps }) => ({ title: PLAN.title, steps: steps.filter(({ text }) => text !== 'Pay') }));
+  await comeBack();
+  expect(storedPlan()).toMatchObject({ title: PLAN.title, labels: ['hers', 'mine'] });
+  expect(textsOf(storedPlan())).toEqual(['Open the shop in Bonn', 'Put a lamp into the cart']);
+});
+
+test('whoever takes a decision back is heard, though another window has kept a list from before it', async () => {
+  const updatedAt = Date.now();
+  const issue = { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' as const, updatedAt };
+  annaPuts('issues', issue);
+  await data.issues.list({ projectId: 'p1' });
+  const decide = (facts: Partial<IssueRecord>) =>
+    data.issues.change('issue', stored => ({ ...stored, ...facts }));
+  await decide({ status: 'dismissed', dismissedAt: updatedAt + 1, updatedAt: updatedAt + 1 });
+  await settled();
+  await mergeIntoCache(CACHE_STORES.issues, [issue]);
+  await decide({ status: 'confirmed', updatedAt: updatedAt + 2 });
+  await settled();
+  expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed', updatedAt: updatedAt + 2 }]);
+});
+
 test('whoever takes a decision back is heard, though the answer to it got lost', async () => {
   annaPuts('issues', { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' });
   await data.issues.list({ projectId: 'p1' });
@@ -611,17 +660,24 @@ test('a change whose answer got lost returns as well when another machine takes 
   await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
 });
 
-test('a change that was still there at the first look returns when what another machine had sent before arrives late', async () => {
-  const { setTimeout: wait } = window;
-  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
-  await data.testPlans.list({ projectId: 'p1' });
-  const updatedAt = Date.now();
-  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', updatedAt }));
-  await settled();
-  await pause(4500);
-  annaPuts('test-plans', { ...PLAN, labels: ['hers'], updatedAt: updatedAt + 1 });
-  await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
-});
+test.each([
+  { clock: 'is right', ahead: 0 },
+  { clock: 'is ahead', ahead: 600_000 },
+])(
+  'a change that was there at the first look returns when what a machine whose clock $clock had sent before arrives late',
+  async ({ ahead }) => {
+    const { setTimeout: wait } = window;
+    vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+    const updatedAt = Date.now() + ahead;
+    annaPuts('test-plans', { ...PLAN, updatedAt });
+    await data.testPlans.list({ projectId: 'p1' });
+    await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', updatedAt: Date.now() }));
+    await settled();
+    await pause(4500);
+    annaPuts('test-plans', { ...PLAN, labels: ['hers'], updatedAt: updatedAt + 1 });
+    await expect.poll(storedPlan, { timeout: 5000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
+  },
+);
 
 test('a decision that another machine takes back does not return when the user takes it back, too', async () => {
   const { setTimeout: wait } = window;
@@ -653,6 +709,10 @@ test('a run stays ended when the service still handles its beginning, on which t
   await expect.poll(() => stand.records.all('batch-runs')).toEqual([begun.batch]);
   const ends = () => ['test-plan-runs', 'batch-runs'].flatMap(kind => stand.records.all(kind as Kind));
   await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
+  // By the clock of somebody who wants to use the project, the run was lost.
+  annaPuts('test-plan-runs', { ...begun.test, status: 'error', errorMessage: 'Its machine was closed' });
+  await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
+  expect(ends()[0]).not.toHaveProperty('errorMessage');
 });
 
 test.each([
@@ -672,6 +732,32 @@ test.each([
   await comeBack();
   const stored = () => stand.records.all<TestPlanRecord>('test-plans').filter(({ id }) => id === plan.id);
   await expect.poll(stored).toEqual(isDeleted ? [] : [changed]);
+});
+
+test('a project that is deleted right after it was made does not come back when the service stores it late', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 50));
+  const project = {
+    id: 'new',
+    name: 'Bulb shop',
+    defaultUrl: null,
+    createdAt: Date.now(),
+    updatedAt: Date.now(),
+  };
+  stand.disturb = () => Promise.reject(new TypeError('Cut off'));
+  await expect(data.projects.upsert(project, { awaitCloud: true })).rejects.toThrow();
+  await data.projects.upsert(project);
+  await data.projects.delete(project.id, { awaitCloud: true }).catch(() => {});
+  await comeBack();
+  await data.projects.delete(project.id, { awaitCloud: true });
+  const stored = () => stand.records.all<{ id: string }>('projects').map(({ id }) => id);
+  stand.records.put(stand.accounts.named('Ben'), 'projects', project);
+  expect(stored()).toContain(project.id);
+  await expect.poll(stored).not.toContain(project.id);
+  // Whoever wants it again gets it.
+  await data.projects.upsert(project, { awaitCloud: true });
+  await pause(ALL_HAVE_LOOKED_MS / 10);
+  expect(stored()).toContain(project.id);
 });
 
 test('a plan that comes back with what the user has written keeps it when an earlier version arrives last', async () => {
