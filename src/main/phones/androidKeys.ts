@@ -5,6 +5,8 @@ import { ToolError } from './runTool.ts';
 
 const KEYS = { BACK: '4', A: '29', ENTER: '66', DELETE: '67', CTRL_LEFT: '113', MOVE_END: '123' };
 
+/** A busy phone takes seconds for a key, and would press it after all when nobody waits for it any more. */
+const LIMIT_MS = 30_000;
 /** More than people enter in one line. Each key takes its time. */
 const LONGEST_FIELD = 100;
 
@@ -26,7 +28,7 @@ export async function typeOnAndroid(
 }
 
 export async function pressEnter(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
-  await adb.tell(deviceId, ['input', 'keyevent', KEYS.ENTER], { limitMs: 5000, signal });
+  await adb.tell(deviceId, ['input', 'keyevent', KEYS.ENTER], { limitMs: LIMIT_MS, signal });
 }
 
 /** Unknown where the phone does not tell. */
@@ -35,7 +37,7 @@ export async function hasKeyboard(
   deviceId: string,
   signal?: AbortSignal,
 ): Promise<boolean | undefined> {
-  const run = { limitMs: 30_000, signal };
+  const run = { limitMs: LIMIT_MS, signal };
   const told = await adb.ask(deviceId, ['dumpsys', 'input_method'], run).catch(error => {
     if (error instanceof ToolError) return undefined;
     throw error;
@@ -47,12 +49,12 @@ export async function hasKeyboard(
 
 /** For one that is there: BACK does nothing else then. */
 export async function hideKeyboard(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
-  await adb.tell(deviceId, ['input', 'keyevent', KEYS.BACK], { limitMs: 5000, signal });
+  await adb.tell(deviceId, ['input', 'keyevent', KEYS.BACK], { limitMs: LIMIT_MS, signal });
 }
 
 export async function emptyFocusedField(adb: Adb, deviceId: string, signal?: AbortSignal): Promise<void> {
-  // A phone goes on with what it was told after we have given up, and would delete what is typed next.
-  const input = (...words: string[]) => adb.tell(deviceId, ['input', ...words], { limitMs: 30_000, signal });
+  const input = (...words: string[]) =>
+    adb.tell(deviceId, ['input', ...words], { limitMs: LIMIT_MS, signal });
   try {
     await input('keycombination', KEYS.CTRL_LEFT, KEYS.A);
   } catch (error) {

@@ -35,6 +35,8 @@ const IN_FRONT = /mCurrentFocus=Window\{[^}/]*?([\w.-]+)\//;
 /** Of the first display, as it is turned. */
 const SIZE = /\binit=.* cur=(\d+)x(\d+)/;
 const REMOVAL = /mCurrentFocus=Window\{[^}/]*packageinstaller\/[\w.]*\.Uninstall/;
+/** Pages of the phone's own settings, by their names in the code, which no language changes: an app's storage, and a reset. */
+const DELETION = /\b(?:AppStorageSettings|Ma(?:in|ster)Clear(?:Confirm)?)\{/;
 /** As older and newer versions of Android say it. What else they print there about the lock may be a value from their start. */
 const LOCKED = /\bm(?:DreamingLockscreen|ShowingLockscreen|IsShowing)=true\b/;
 const EACH_WINDOW = /^ *Window #\d+ /m;
@@ -121,7 +123,7 @@ export class DeviceManagerService {
   async unlock(deviceId: string, signal?: AbortSignal): Promise<void> {
     const run = { limitMs: LIMIT_MS, signal };
     await this.#adb.ask(deviceId, ['input', 'keyevent', 'KEYCODE_WAKEUP'], run);
-    for (const end = Date.now() + UNLOCK_MS; ; await pause(300, undefined, { signal })) {
+    for (let end = Number.POSITIVE_INFINITY; ; await pause(300, undefined, { signal })) {
       const windows = await this.#listWindows(deviceId, signal);
       const [, inFront = SYSTEM] = IN_FRONT.exec(windows) ?? [];
       if (!LOCKED.test(windows) || inFront !== SYSTEM) return;
@@ -130,6 +132,8 @@ export class DeviceManagerService {
       await this.#adb.ask(deviceId, ['wm', 'dismiss-keyguard'], run).catch(error => {
         if (!(error instanceof ToolError)) throw error;
       });
+      // Only from here on: a busy phone may need longer to tell of its lock alone.
+      end = Math.min(end, Date.now() + UNLOCK_MS);
     }
   }
 
@@ -358,9 +362,12 @@ export class DeviceManagerService {
     return text ? [{ type: 'android.widget.Toast', app, text, rect }] : [];
   }
 
-  /** Android has one question for all ways to remove an app by hand. */
-  async asksForRemoval(deviceId: string, signal?: AbortSignal): Promise<boolean> {
-    return REMOVAL.test(await this.#listWindows(deviceId, signal));
+  /** Whether this app shows the question that Android has for all ways to remove one by hand, or a page that deletes data. */
+  async offersToDelete(deviceId: string, app: string, signal?: AbortSignal): Promise<boolean> {
+    if (app.endsWith('.packageinstaller')) return REMOVAL.test(await this.#listWindows(deviceId, signal));
+    if (!app.endsWith('.settings')) return false;
+    const run = { limitMs: LIMIT_MS, signal };
+    return DELETION.test(await this.#adb.ask(deviceId, ['dumpsys', 'activity', 'top'], run));
   }
 
   async getForegroundPackageName(deviceId: string, signal?: AbortSignal): Promise<string> {

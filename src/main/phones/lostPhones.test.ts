@@ -41,10 +41,11 @@ test.each([
   await phone.connect('device');
 });
 
-test('a locked phone is unlocked, unless that takes a secret', async () => {
+test('a locked phone is unlocked, unless that takes a secret, however slowly it tells of its lock', async () => {
   phone.lock('secret');
   expect(await setUp()).toContain('is locked');
   phone.lock('swipe');
+  phone.disturb(/^dumpsys window/, { delayMs: 3100, times: 1 });
   expect(await setUp()).toBe('It started.');
 });
 

@@ -54,7 +54,7 @@ export interface MobileMcpOptions {
     | 'wasEnded'
     | 'settings'
     | 'readFront'
-    | 'asksForRemoval'
+    | 'offersToDelete'
     | 'readWindows'
     | 'waitForDevice'
     | 'unlock'
@@ -130,8 +130,13 @@ export class MobileMcpService {
   }
 
   async takeScreenshot(sessionId: string, signal?: AbortSignal): Promise<MobileScreenshot> {
-    const answer = await this.callTool(sessionId, 'mobile_take_screenshot', {}, signal);
-    const picture = answer.content.find(item => item.type === 'image');
+    const capture = async () => {
+      const answer = await this.callTool(sessionId, 'mobile_take_screenshot', {}, signal);
+      return { answer, picture: answer.content.find(item => item.type === 'image') };
+    };
+    const first = await capture();
+    // A busy phone fails at one now and then, and the agent would see nothing of what it has just done.
+    const { answer, picture } = first.picture ? first : await capture();
     if (!picture) throw new Error(`${NO_PICTURE} (${textIn(answer) || 'empty'})`);
     return { base64: picture.data, mimeType: picture.mimeType ?? 'image/png' };
   }
@@ -254,12 +259,11 @@ export class MobileMcpService {
     );
   }
 
-  /** An agent that may not remove an app by its tool may try it by hand, as people do. */
+  /** An agent that may not remove or empty an app by its tools may try it by hand, as people do. */
   async #keepApps({ deviceId, seenApp }: SessionPhone, signal?: AbortSignal): Promise<void> {
-    const mayAsk = seenApp?.endsWith('.packageinstaller');
-    if (!mayAsk || !(await this.#options.devices.asksForRemoval(deviceId, signal))) return;
+    if (!seenApp || !(await this.#options.devices.offersToDelete(deviceId, seenApp, signal))) return;
     throw new Error(
-      'The phone asks whether an app shall be removed, and only its owner may say so. Nothing was done: go BACK.',
+      'On this screen the phone removes an app or what is stored, and only its owner may say so. Nothing was done: go BACK.',
     );
   }
 

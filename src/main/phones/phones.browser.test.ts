@@ -260,15 +260,29 @@ test('an app is installed from its file, and removed only if that brings it back
   expect(await isInstalled()).toBe(true);
 });
 
-test('no agent removes an app by hand', async () => {
-  const question = 'com.google.android.packageinstaller/com.android.packageinstaller.UninstallerActivity';
-  const text = `  mCurrentFocus=Window{5f1c3a2 u0 ${question}}\n`;
-  const asking = phone.disturb(/^dumpsys window/, { answer: { text } });
+test.each([
+  [
+    'removes an app',
+    'com.google.android.packageinstaller/com.android.packageinstaller.UninstallerActivity',
+    '',
+  ],
+  [
+    'deletes what one has stored',
+    'com.android.settings/.SubSettings',
+    'AppStorageSettings{8ad1 (5c) id=0x7f}',
+  ],
+])('no agent %s by hand', async (_, activity, fragment) => {
+  const text = `  mCurrentFocus=Window{5f1c3a2 u0 ${activity}}\n`;
+  const restore = [
+    phone.disturb(/^dumpsys window/, { answer: { text } }),
+    phone.disturb(/^dumpsys activity top/, { answer: { text: `  Added Fragments:\n    #0: ${fragment}\n` } }),
+  ];
+  const taps = received(/input tap 21 21/);
   await elements();
   await expect(tap('s1', 21, 21)).rejects.toThrow('only its owner may say so');
   await agents.callTool('s1', 'mobile_press_button', { button: 'BACK' });
-  asking();
-  expect(received(/input tap 21 21/)).toBe(0);
+  for (const end of restore) end();
+  expect(received(/input tap 21 21/)).toBe(taps);
   await prepare('s1');
 });
 
@@ -399,6 +413,11 @@ test('after a stop, what waits for its turn never reaches the phone', async () =
   await first;
   slow();
   expect([received(/input tap 7 7/), received(/input tap 8 8/)]).toEqual([1, 0]);
+});
+
+test('a picture that a busy phone fails to take is taken again', async () => {
+  phone.disturb(/screencap/, { answer: { text: 'Killed' }, times: 1 });
+  expect((await agents.takeScreenshot('s2')).base64).toBeTruthy();
 });
 
 test('an emulator that quits comes back, and no tap is sent twice', async () => {

@@ -50,7 +50,7 @@ async function domainsOf(
   app: string,
   signal?: AbortSignal,
 ): Promise<string[]> {
-  const run = { limitMs: 5000, signal };
+  const run = { limitMs: 30_000, signal };
   // Older versions of Android do not tell.
   const told = await adb.ask(deviceId, ['pm', 'get-app-links', app], run).catch(error => {
     if (error instanceof ToolError) return '';

@@ -70,9 +70,17 @@ interface Circumstances {
   onProgress?: (intent: string) => void;
 }
 
-/** It reads in the records of the phone what was not typed, what the app did not survive, and where nobody has looked. */
+/**
+ * It reads in the records of the phone what was not typed, what the app did not survive, and where nobody has looked. It
+ * finds a balance as it should be if it knows that earlier runs may have sent money as well.
+ */
 const question = ({ prompt }: ModelCallOptions): Answer => {
   const records = JSON.stringify(prompt);
+  const [, check] = /(\d+)\. \([^)]*\) The balance/.exec(records) ?? [];
+  if (check && records.includes('entries of earlier tests')) {
+    const doubt = { check: Number(check), fact: '460.00 €', reason: '20 less than before', verdict: 'holds' };
+    return callTool('return_answer', { doubts: [doubt], error: '' });
+  }
   const isFailed = /so nothing was typed|closed by itself/.test(records);
   const isOpen = records.includes('More lay further down');
   const verdict = isFailed ? 'contradicted' : 'unknown';
@@ -219,6 +227,25 @@ test('each plan begins on the first screen of an app that keeps its data', async
   await run();
   await run();
   expect(found[1]).toEqual(['', '1']);
+});
+
+test('what earlier runs have left in an app that keeps its data does not fail the next one', async () => {
+  const app = `${site.url}/${SMALL_APPS.findIndex(({ name }) => name === 'account')}/`;
+  const criteria = [{ check: 'The balance went down by 20', expectedValue: '480.00 €' }];
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Enter 20 into "Amount" and click "Send money"' },
+    { type: 'verify', text: 'Look at the balance', criteria },
+  ];
+  const acts = [signal(1), type('Amount', '20'), click('Send money'), signal(2), look()];
+  let calls = 0;
+  const leaveBalance = async () => {
+    if (++calls > 1) return;
+    const page = await phone.page();
+    await page.evaluate(() => localStorage.setItem('balance', '480'));
+    await page.reload();
+  };
+  const { status, passed } = await pass(steps, acts, { app, keepsData: true, onCall: leaveBalance });
+  expect([status, passed]).toEqual(['passed', [1, 2]]);
 });
 
 test('a phone works for one plan at a time, and the next one says for what it waits', async () => {

@@ -183,6 +183,18 @@ test('the rules hear what was tapped and what came of it, also where the model g
   expect(stored?.a11ySnapshotText).toBe('- text: Sold out');
 });
 
+test('where the phone has not told what it shows, a tap is known all the same', async () => {
+  const told = elements({ type: 'Button', text: 'Buy', rect: { x: 0, y: 0, width: 200, height: 200 } });
+  const answers = { mobile_list_elements_on_screen: told };
+  const { run } = phone(answers);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = says('The screen never rests', true);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = told;
+  const { response } = await run('mobile_tap', { x: 50, y: 50 });
+  expect(response).toMatchObject({ clickTarget: { accessibleName: 'Buy' } });
+});
+
 test('a message that has gone before the look is told all the same, and is an effect', async () => {
   const rect = { x: 0, y: 0, width: 200, height: 200 };
   const button = { type: 'Button', text: 'Save', rect };
@@ -247,6 +259,20 @@ test('what has gone by itself is not tapped, nor what lies beneath', async () =>
   expect(await tap(450)).toMatchObject({ status: 'error', error: expect.stringContaining('gone by itself') });
   expect(calls).toHaveLength(before);
   expect(await tap(50)).toMatchObject({ status: 'ok' });
+});
+
+test('who taps a control that the keyboard covers hears that it may have typed a letter', async () => {
+  const add = {
+    type: 'Button',
+    text: 'Add',
+    covered: true,
+    rect: { x: 0, y: 1800, width: 1080, height: 200 },
+  };
+  const { run } = phone({ mobile_list_elements_on_screen: elements(add) });
+  await run('mobile_screenshot');
+  const { response } = await run('mobile_tap', { x: 500, y: 800 });
+  expect(response.note).toContain('went to the keyboard');
+  expect(response).not.toHaveProperty('clickTarget');
 });
 
 test('an agent without its phone has nothing left to report', async () => {
@@ -329,6 +355,55 @@ test('an app that crashes behind what it has opened has crashed', async () => {
   expect(calls.at(-1)![1]).toEqual({ packageName: APP, known: '12', isCovered: true });
 });
 
+test('where the project names no app, the one that the phone shows can be restarted, and its crash is told', async () => {
+  const text = {
+    type: 'TextView',
+    text: 'My rides',
+    app: 'com.velo',
+    rect: { x: 0, y: 0, width: 9, height: 9 },
+  };
+  const answers = { mobile_list_elements_on_screen: elements(text), mobile_follow_app: says('0 12') };
+  const { run, calls } = phone(answers);
+  await run('mobile_screenshot');
+  await run('mobile_restart_app');
+  expect(calls).toContainEqual(['mobile_launch_app', { packageName: 'com.velo' }]);
+  await run('mobile_tap', { x: 1, y: 1 });
+  answers.mobile_follow_app = says('0 13');
+  const { response } = await run('mobile_tap', { x: 1, y: 1 });
+  expect(response.note).toMatch(/com\.velo.*closed by itself/);
+});
+
+test.each([
+  ['was only left', '0 12', true],
+  ['was closed', '0 ', false],
+])('who opens an app that %s hears whether it begins anew', async (_, process, isTold) => {
+  const { run } = phone({ mobile_follow_app: says(process) });
+  // Also between the actions of one answer.
+  for (const skipScreenshot of [true, false]) {
+    const { response } = await run('mobile_launch_app', { packageName: APP }, { skipScreenshot });
+    expect(String(response.note).includes('was still running')).toBe(isTold);
+  }
+});
+
+test('who goes HOME and taps the icon of the app hears that it was not closed', async () => {
+  const shows = (app: string) =>
+    elements({ type: 'Button', text: 'Shop', app, rect: { x: 0, y: 0, width: 9, height: 9 } });
+  const answers = { mobile_list_elements_on_screen: shows(APP), mobile_follow_app: says('0 12') };
+  const { run } = phone(answers);
+  const act = async (name: string, args: object, app: string) => {
+    answers.mobile_list_elements_on_screen = shows(app);
+    const options = { mobileConfig: withElements, skipScreenshot: name === 'mobile_press_button' };
+    return (await run(name, { ...args }, options)).response.note;
+  };
+  await act('mobile_screenshot', {}, APP);
+  // Back from a question of the phone, nobody thinks so.
+  await act('mobile_tap', { x: 1, y: 1 }, 'com.android.permissioncontroller');
+  expect(await act('mobile_tap', { x: 1, y: 1 }, APP)).toBeUndefined();
+  await act('mobile_press_button', { button: 'HOME' }, 'com.android.launcher3');
+  await act('mobile_screenshot', {}, 'com.android.launcher3');
+  expect(await act('mobile_tap', { x: 1, y: 1 }, APP)).toContain('was still running');
+});
+
 test('an app that was not running is restarted all the same', async () => {
   const { run } = phone({ mobile_terminate_app: says('found nothing to terminate', true) });
   const { response } = await run('mobile_restart_app', {}, { mobileConfig: withElements });
@@ -408,6 +483,9 @@ describe('typing', () => {
     const args = { credentialName: 'admin', submit: true };
     const { response, message } = await run('mobile_type_credential', args);
     expect(calls).toEqual([['mobile_type_credential', { projectId: 'p1', ...args }]]);
+    // Some agents type the name as a text.
+    await run('mobile_type_text', { text: '[project credential "admin"]', submit: true });
+    expect(calls.at(-1)).toEqual(['mobile_type_credential', { projectId: 'p1', ...args }]);
     expect(response.status).toBe('ok');
     expect(message).toMatchObject({ actionName: 'mobile_type_text', actionArgs: args });
   });

@@ -1,4 +1,5 @@
 import { type ChatSession, isReinstalled, newId, type SessionConfig } from '@zorvanta/shared-types';
+import { typingByName } from '../accounts/credentialBinding.ts';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
@@ -20,7 +21,7 @@ import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
 import { PhoneProcess } from './phoneProcess.ts';
 import { PhoneReader } from './phoneReader.ts';
-import { hasGone, isScroll, MISSED, PhoneScreen } from './phoneScreen.ts';
+import { hasGone, isScroll, MISSED, ON_KEYBOARD, PhoneScreen } from './phoneScreen.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
 
@@ -40,6 +41,10 @@ const UNPICTURED =
   'This app forbids pictures of its screen, so it is black on them. That is no fault of the app: go by the list of its elements.';
 
 const UNHEARD = 'No field had the focus when this was typed, so it may have gone nowhere.';
+
+/** Whoever wants to know what an app forgets when it is closed mostly goes HOME and opens it again. */
+const STILL_OPEN =
+  'The app was still running, so this has only brought it to the front. `mobile_restart_app` closes it first.';
 
 const UNSEEN = 'The action was carried out, but the screen could not be captured afterwards';
 
@@ -89,6 +94,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #process = new PhoneProcess();
   /** The agent has opened another app than the one under test. */
   #hasLeftByItself = false;
+  /** The agent may think that this has closed the app. */
+  #hasGoneHome = false;
   /** Since the last sight: where a finger went, or else what was done. */
   #deeds: unknown[] = [];
   /** Of the latest action, if it was a look: the step that it was for. */
@@ -111,12 +118,13 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async execute(
     sessionId: string,
-    actionName: string,
-    actionArgs: Args,
+    givenName: string,
+    givenArgs: Args,
     projectId: string | undefined,
     config: SessionConfig,
     context: MobileActionContext,
   ): Promise<ActionExecution> {
+    const { actionName, args: actionArgs } = typingByName(givenName, givenArgs);
     const { intent: _, ...args } = actionArgs;
     const step: Step = { sessionId, actionName, args, sentArgs: actionArgs, projectId, config, context };
     this.#announce(step, { status: 'started' });
@@ -164,7 +172,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     if (RESTARTING.has(step.actionName)) {
       this.#process.forget();
       this.#screen.forgetTaps();
+      this.#hasGoneHome = false;
     }
+    if (step.args.button === 'HOME') this.#hasGoneHome = true;
     if (step.actionName === 'mobile_clear_app_data') return { told: await this.#clearAppData(step) };
     if (step.actionName === 'mobile_type_text') this.#prepareText(step);
 
@@ -173,7 +183,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const tap = tapPointOf(actionName, args);
     if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
     const act = () => this.#act(step);
-    const { told, clickTarget, missed } = isLooking ? {} : await this.#withDevice(sessionId, actionName, act);
+    const { told, clickTarget, missed, remark } = isLooking
+      ? {}
+      : await this.#withDevice(sessionId, actionName, act);
     // From here on it is a typed text like any other.
     if (kindOf(actionName) === 'secret') step.actionName = 'mobile_type_text';
     const typedIntoField = step.actionName === 'mobile_type_text' ? this.#screen.field?.name : undefined;
@@ -181,16 +193,23 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
     if (context.skipScreenshot && !isLooking) {
       await pause(BATCHED_DELAY, signal);
-      return { told, metadata };
+      return { told, metadata: { ...metadata, ...(remark && { note: remark }) } };
     }
     if (!isLooking || isWaiting)
       await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : this.#screen, signal);
     try {
       const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal));
       const crash = await this.#tellCrash(step);
+      const isBack = this.#hasGoneHome && this.#process.hasComeBack;
+      if (isBack) this.#hasGoneHome = false;
       const unheard = this.#wentNowhere(step, sight) && UNHEARD;
       // What has an effect has hit something.
-      const note = [!sight.isOther && missed, unheard, sight.isUnpictured && UNPICTURED, crash]
+      const note = [
+        remark ?? (isBack ? STILL_OPEN : !sight.isOther && missed),
+        unheard,
+        sight.isUnpictured && UNPICTURED,
+        crash,
+      ]
         .filter(Boolean)
         .join(' ');
       const effect = this.#effectOf(step, sight, clickTarget);
@@ -212,18 +231,22 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   }
 
   async #followApp(step: Asking): Promise<void> {
-    const app = step.config.mobileConfig?.appIdentifier ?? '';
-    await this.#process.know(app, () => this.#processOf(step, app));
+    const app = this.#process.appOf(step.config.mobileConfig);
+    await this.#process.know(app, (...known) => this.#processOf(step, ...known));
   }
 
   async #tellCrash(step: Step): Promise<string | undefined> {
-    const app = step.config.mobileConfig?.appIdentifier ?? '';
-    const hasClosed = await this.#process.hasClosed(app, (...known) => this.#processOf(step, app, ...known));
-    return hasClosed ? describeClosedApp(app) : undefined;
+    const closed = await this.#process.findClosed((...known) => this.#processOf(step, ...known));
+    return closed && describeClosedApp(closed);
   }
 
   async #processOf(step: Asking, packageName: string, known?: string, isCovered?: boolean): Promise<string> {
     return (await this.#call(step, 'mobile_follow_app', { packageName, known, isCovered })) ?? '';
+  }
+
+  async #isRunning(step: Asking, packageName: unknown): Promise<boolean> {
+    const [, process] = (await this.#processOf(step, String(packageName))).split(' ');
+    return !!process;
   }
 
   /** Whoever taps a field's label types into nothing, and may blame the field. Painted ones are not listed. */
@@ -267,7 +290,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   // ---- On the device ----
 
-  async #act(step: Step): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string }> {
+  async #act(
+    step: Step,
+  ): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string; remark?: string }> {
     const { sessionId, actionName, projectId, config, context } = step;
     if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
     const app = config.mobileConfig?.appIdentifier ?? '';
@@ -282,15 +307,26 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       args = toDeviceUnits(actionName, args, size);
     }
     const isTap = tapPointOf(actionName, args) !== undefined;
+    if (isTap) await this.#learnScreen(step);
     if (isTap) await this.#demandGuest(step, Number(args.x), Number(args.y));
     const clickTarget = isTap ? this.#screen.touch(Number(args.x), Number(args.y)) : undefined;
     // Of several actions in one answer, only the first one meets the screen as it was listed.
     const isKnown = isTap && !clickTarget && this.#deeds.length === 1;
     const missed = isKnown && this.#screen.hasMissed(Number(args.x), Number(args.y)) ? MISSED : undefined;
-    const call = serverCallFor(actionName, args, config.mobileConfig);
+    const isKey = isKnown && this.#screen.isBeneathKeyboard(Number(args.x), Number(args.y));
+    const isOpen = actionName === 'mobile_launch_app' && (await this.#isRunning(step, args.packageName));
+    const appIdentifier = this.#process.appOf(config.mobileConfig);
+    const call = serverCallFor(actionName, args, { ...config.mobileConfig, appIdentifier });
     const answer = await this.#call(step, call.tool, call.args);
+    const remark = isKey ? ON_KEYBOARD : isOpen ? STILL_OPEN : undefined;
     // Of all others the device only repeats where it tapped, in its own units, and what it typed.
-    return { clickTarget, missed, told: ANSWERING.has(actionName) ? answer : undefined };
+    return { clickTarget, missed, remark, told: ANSWERING.has(actionName) ? answer : undefined };
+  }
+
+  /** A busy phone does not always tell what it shows, and of a tap without a name nobody knows whether it was the right one. */
+  async #learnScreen({ sessionId, context }: Step): Promise<void> {
+    if (this.#deeds.length > 1 || !this.#screen.isUntold) return;
+    this.#screen.learn(await this.#reader.glimpse(sessionId, context.signal));
   }
 
   /** While the agent thought, an "Undo" may have gone. What lies beneath would be tapped, and the app blamed for it. */
@@ -308,7 +344,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   }
 
   async #restartApp(step: Step): Promise<string> {
-    const packageName = appIdentifierOf(step.config.mobileConfig);
+    const packageName = appIdentifierOf({ appIdentifier: this.#process.appOf(step.config.mobileConfig) });
     try {
       await this.#call(step, 'mobile_terminate_app', { packageName });
     } catch (error) {

@@ -27,3 +27,21 @@ test('elements are listed with their centres on the 0-1000 scale', () => {
   ]);
   expect(list(frame)).toBe('');
 });
+
+test('a list that stands in for a picture tells what is ticked, disabled and filled in', () => {
+  const type = 'android.widget.CheckBox';
+  expect(
+    list(
+      { type, text: 'Face unlock', checked: true, rect },
+      { type, text: 'Alerts', checked: false, enabled: false, rect },
+      { type: 'android.widget.EditText', text: '20', label: 'Amount', focused: true, rect },
+      { type: 'TextField', label: 'Recipient', value: 'Ana', rect },
+    ).split('\n'),
+  ).toEqual([
+    'Elements on screen:',
+    '[CheckBox] "Face unlock" (150, 150) ticked',
+    '[CheckBox] "Alerts" (150, 150) not ticked, disabled',
+    '[EditText] "20" (150, 150) focused, named "Amount"',
+    '[TextField] "Recipient" (150, 150) holding "Ana"',
+  ]);
+});

@@ -40,9 +40,25 @@ function describeElement(element: ScreenElement, screen: ScreenSize): string[] {
   if (!isOnScreen) return [];
 
   const shownType = type.slice(type.lastIndexOf('.') + 1);
+  const states = statesOf(element);
   return [
-    `[${shownType}] "${shorten(text)}" (${x}, ${y})${element.focused ? ' focused' : ''}${element.covered ? ' beneath the keyboard' : ''}`,
+    `[${shownType}] "${shorten(text)}" (${x}, ${y})${states.length > 0 ? ` ${states.join(', ')}` : ''}`,
   ];
+}
+
+/** Where an app forbids pictures, nothing else tells. */
+function statesOf(element: ScreenElement): string[] {
+  const { text, label, name, value, checked } = element;
+  const called = label || name;
+  return [
+    element.focused ? 'focused' : [],
+    element.covered ? 'beneath the keyboard' : [],
+    checked === undefined ? [] : checked ? 'ticked' : 'not ticked',
+    element.selected ? 'selected' : [],
+    element.enabled === false ? 'disabled' : [],
+    text && called && called !== text ? `named "${shorten(called)}"` : [],
+    !text && called && value && value !== called ? `holding "${shorten(value)}"` : [],
+  ].flat();
 }
 
 function shorten(text: string): string {

@@ -1,22 +1,33 @@
 // Whether an app has closed by itself. Android often starts it anew at once, so only its process tells.
+import type { MobileConfig } from '@zorvanta/shared-types';
 import type { ScreenElement } from '../contracts/mobileService.ts';
 
 /**
  * What the host knows of the app's process: how often apps have ended by then for other reasons than their own, and its number
  * if it runs. To find the reasons, the host has to hear which number was known, and whether something else covered the app.
  */
-type Ask = (known?: string, isCovered?: boolean) => Promise<string>;
+type Ask = (app: string, known?: string, isCovered?: boolean) => Promise<string>;
 
 /** Follows the app under test, also behind what it has opened: many crash when a photo or a permission comes back. */
 export class PhoneProcess {
   #known: string | undefined;
+  /** Whose process that is. */
+  #app = '';
+  #hasStayed = false;
   /** At the latest look, and at the one before. */
   #inFront: string | undefined;
   #before: string | undefined;
 
+  /** The app under test; where the project names none, the one that the phone shows. */
+  appOf({ appIdentifier }: MobileConfig = {}): string {
+    return appIdentifier || this.#inFront || '';
+  }
+
   /** Before an action that may bring it down. Some phones do not tell whose screen it is. */
   async know(app: string, ask: Ask): Promise<void> {
-    if (app && this.#inFront) this.#known ??= await ask();
+    if (app !== this.#app) this.forget();
+    this.#app = app;
+    if (app && this.#inFront) this.#known ??= await ask(app);
   }
 
   /** It is started or stopped on purpose. */
@@ -29,12 +40,18 @@ export class PhoneProcess {
     this.#inFront = elements.find(({ app }) => app)?.app;
   }
 
-  /** After a look. */
-  async hasClosed(app: string, ask: Ask): Promise<boolean> {
-    const before = this.#known;
+  /** It is in front again as it was left, and not as one that has begun anew. */
+  get hasComeBack(): boolean {
+    return this.#hasStayed && this.#inFront === this.#app && this.#before !== this.#app;
+  }
+
+  /** After a look: the app that has closed by itself, if it has. */
+  async findClosed(ask: Ask): Promise<string | undefined> {
+    const [before, app] = [this.#known, this.#app];
     const [ends, process] = before?.split(' ') ?? [];
-    const now = before === undefined ? undefined : await ask(process, this.#before !== app);
+    const now = before === undefined ? undefined : await ask(app, process, this.#before !== app);
     this.#known = now;
-    return !!process && now !== before && now!.startsWith(`${ends} `);
+    this.#hasStayed = !!process && now === before;
+    return process && now !== before && now!.startsWith(`${ends} `) ? app : undefined;
   }
 }

@@ -89,6 +89,13 @@ test('who scrolls on at the end of a list, or only looks again, has still seen a
   expect(look(screen, end).aiSnapshot).not.toContain('Milk');
 });
 
+test('of a screen that the phone did not tell nothing has gone, and nothing is known', () => {
+  const screen = new PhoneScreen();
+  look(screen, [text('Milk', 0)]);
+  const { changes, isOther, aiSnapshot, unread } = look(screen, [], 'up', 'another');
+  expect({ changes, isOther, aiSnapshot, unread }).toEqual({ unread: 'blank' });
+});
+
 test('a row that was cut off at an edge is the same one', () => {
   const screen = new PhoneScreen();
   const row = (words: string, y: number, height: number) => ({ ...text(words, y), rect: at(y, height) });
@@ -137,6 +144,36 @@ test('a tap is known by its control, and only by what is there', () => {
   const name = (y: number) => screen.touch(50, y)?.accessibleName;
   expect([name(5), name(155)]).toEqual(['Anna 2 messages', 'Version 3']);
   expect(screen.touch(50, 100)).toBeUndefined();
+});
+
+test('a switch without a name is told by its row', () => {
+  const screen = new PhoneScreen();
+  const knob = {
+    type: 'android.widget.Switch',
+    checked: false,
+    rect: { x: 80, y: 20, width: 20, height: 10 },
+  };
+  look(screen, [text('Settings', 0), { ...text('Dark mode', 20), rect: { ...at(20), width: 60 } }, knob]);
+  expect(screen.touch(90, 25)).toMatchObject({ accessibleName: '', beside: 'Dark mode' });
+});
+
+test.each([
+  ['in its row', 0],
+  ['above it', 20],
+])('of several controls with one name a tap tells the words %s', (_, distance) => {
+  const screen = new PhoneScreen();
+  const entry = (words: string, y: number): ScreenElement[] => [
+    { ...text(words, y), rect: { x: 0, y, width: 50, height: 10 } },
+    {
+      type: 'android.widget.Button',
+      text: 'Delete',
+      rect: { x: 60, y: y + distance, width: 40, height: 10 },
+    },
+  ];
+  const pay = { type: 'android.widget.Button', text: 'Pay', rect: at(180) };
+  look(screen, [...entry('Milk', 20), ...entry('Bread', 60), pay]);
+  expect([20, 60].map(y => screen.touch(70, y + distance + 5)?.beside)).toEqual(['Milk', 'Bread']);
+  expect(screen.touch(70, 185)).not.toHaveProperty('beside');
 });
 
 test('nobody calls a tap dead where only a picture may have changed', () => {

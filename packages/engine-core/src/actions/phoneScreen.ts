@@ -25,6 +25,8 @@ const FIELDS = ['textbox', 'combobox', 'slider'];
 const UNSEEN = /WebView$/;
 
 const LONGEST_NAME = 80;
+/** Such as title, author and price. */
+const MOST_WORDS = 3;
 /** How much of the screen something without a word has to cover before its words tell little. */
 const DOMINANT_SHARE = 0.4;
 /** And what takes taps, to be no card but the background. */
@@ -32,6 +34,10 @@ const GROUND_SHARE = 0.8;
 
 /** What an agent wanted to tap is its own word, and would be taken for what it has tapped. */
 export const MISSED = 'This tap went to a place where the app shows neither a control nor a text.';
+
+/** Who aims by pictures alone may remember a control that stood there before. */
+export const ON_KEYBOARD =
+  'This tap went to the keyboard, which lies over the app there, and may have typed a letter. Go BACK to put it away, and see what the field holds.';
 
 interface Thing {
   role: string;
@@ -72,6 +78,7 @@ export class PhoneScreen {
   #things: readonly Thing[] = [];
   /** With what was scrolled out of view: a browser tells all of a page, too. */
   #page: readonly Thing[] = [];
+  #isUntold = false;
   /** The agent has tried to scroll on, and nothing came. */
   #isAtEnd = false;
   #picture = '';
@@ -101,12 +108,15 @@ export class PhoneScreen {
     this.#things = things;
     this.#field = things.find(({ element, role }) => element.focused && role === 'textbox');
     this.#guests = guestsOf(before, things, this.#guests);
+    // A busy phone may not tell what it shows, and nothing has gone for that.
+    const isUnknown = before.length === 0 || elements.length === 0;
+    this.#isUntold = before.length > 0 && elements.length === 0;
     const changes: PageChange[] = [
       ...messagesIn(domChanges),
-      ...(before.length === 0 || scroll ? [] : findChanges(nodesOf(before), nodesOf(things), false)),
+      ...(isUnknown || scroll ? [] : findChanges(nodesOf(before), nodesOf(things), false)),
     ];
     // Who looks once more, or scrolls on at the end of a list, has still seen all of it.
-    const isStill = isUntouched && before.length > 0 && changes.length === 0;
+    const isStill = isUntouched && !isUnknown && changes.length === 0;
     if (scroll) this.#page = joined(this.#page, things, scroll);
     else if (!isStill) this.#page = things;
     if (scroll) this.#isAtEnd &&= swiped !== 'up';
@@ -120,6 +130,18 @@ export class PhoneScreen {
       ...(changes.length > 0 && { changes, isOther: true }),
       ...(changes.length === 0 && isSamePicture && { isOther: false }),
     };
+  }
+
+  /** At the last sight, while it did before. A screen that never tells anything is not worth another question. */
+  get isUntold(): boolean {
+    return this.#isUntold;
+  }
+
+  /** What it should have told. */
+  learn(elements: readonly ScreenElement[]): void {
+    this.#isUntold = false;
+    this.#things = thingsOf(elements);
+    this.#page = this.#things;
   }
 
   #tellPassed(things: readonly Thing[]): string | undefined {
@@ -143,8 +165,40 @@ export class PhoneScreen {
     this.#tapped.set(thing.element.app, thing);
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
-    const name = (thing.name || this.#wordsIn(thing.area)).slice(0, LONGEST_NAME);
-    return { tag: '', role, text: name, accessibleName: name, disabled: element.enabled === false };
+    const name = this.#nameOf(thing);
+    const beside = this.#wordsBeside(thing);
+    const disabled = element.enabled === false;
+    return { tag: '', role, text: name, accessibleName: name, ...(beside && { beside }), disabled };
+  }
+
+  /** A row that can be tapped has its words in its parts. */
+  #nameOf({ name, area }: Thing): string {
+    return (name || this.#wordsIn(area)).slice(0, LONGEST_NAME);
+  }
+
+  /** Of a control without a name of its own: what stands in its row, or else between it and the one before. */
+  #wordsBeside(thing: Thing): string {
+    const name = this.#nameOf(thing);
+    const twins = this.#things.filter(
+      other => isControl(other) && other.role === thing.role && this.#nameOf(other) === name,
+    );
+    if (!twins.includes(thing) || (name && twins.length < 2)) return '';
+    const texts = this.#things.filter(
+      other =>
+        other.name &&
+        !isWithin(other.area, thing.area) &&
+        (!isControl(other) || isWithin(thing.area, other.area)),
+    );
+    const { y, height } = thing.area;
+    const row = texts.filter(({ area }) => area.y < y + height && y < area.y + area.height);
+    const before = twins[twins.indexOf(thing) - 1];
+    const [from, to] = [before ? this.#things.indexOf(before) : -1, this.#things.indexOf(thing)];
+    const above = new Set(this.#things.slice(from + 1, to));
+    const words = row.length > 0 ? row : texts.filter(other => above.has(other)).slice(-MOST_WORDS);
+    return words
+      .map(each => each.name)
+      .join(', ')
+      .slice(0, LONGEST_NAME);
   }
 
   /** The smallest one first. */
@@ -169,6 +223,13 @@ export class PhoneScreen {
     return this.#things.length > 0 && this.#thingsAt(x, y).every(isGround);
   }
 
+  /** Whether the keyboard lies over something of the app there. */
+  isBeneathKeyboard(x: number, y: number): boolean {
+    return this.#things.some(
+      ({ area, element }) => element.covered && isWithin({ x, y, width: 0, height: 0 }, area),
+    );
+  }
+
   /** Whether whatever came after the app may be anybody's: links are no buttons to the phone. */
   hasLeftByLink(app: string | undefined): boolean {
     const last = this.#tapped.get(app);
@@ -185,7 +246,6 @@ export class PhoneScreen {
     return this.#field;
   }
 
-  /** A row that can be tapped has its words in its parts. */
   #wordsIn(area: Rectangle): string {
     return this.#things
       .filter(thing => thing.name && isWithin(thing.area, area))

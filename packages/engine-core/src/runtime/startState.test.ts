@@ -71,7 +71,7 @@ test.each<[string, MobileConfig, boolean]>([
   const common = { deviceMode: 'connected', appIdentifier: 'test.shop' } as const;
   const { prepared, contextText } = await start({ ...common, ...config }, true);
   expect(prepared).toMatchObject([{ shouldReinstallApp: isReinstalled }]);
-  expect(contextText.includes('it may be signed in already')).toBe(!isReinstalled);
+  expect(contextText.includes('may be signed in already')).toBe(!isReinstalled);
 });
 
 const ios = { platform: 'ios' } as const;

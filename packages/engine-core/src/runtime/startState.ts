@@ -185,13 +185,18 @@ function appLines(config: MobileConfig, init: MobileSessionInitResult | undefine
   const { appIdentifier } = config;
   const lines: string[] = [];
   if (appIdentifier) lines.push(`App under test: ${appIdentifier}${init ? launchNote(init) : ''}`);
-  if (appIdentifier && !isReinstalled(config)) lines.push(KEEPS_DATA);
+  if (isDataKept(config)) lines.push(KEEPS_DATA);
   if (init && init.initWarnings.length > 0) lines.push('', 'INIT WARNINGS:', ...init.initWarnings);
   return lines;
 }
 
-const KEEPS_DATA =
-  'The app keeps what it has stored from test to test: it may be signed in already, and hold earlier entries. That is no fault of it. Where you are to sign in, sign out first.';
+/** Whether earlier tests have left something in the app. One that the project does not name is never emptied. */
+export const isDataKept = (config: MobileConfig): boolean => !config.appIdentifier || !isReinstalled(config);
+
+const KEEPS_DATA = `The app keeps what it has stored from test to test. It may be signed in already, hold earlier entries, lack what an earlier test has deleted, and no longer ask for permissions or show a tour. None of that is a fault of it:
+- Undo first what is already as you are to make it, such as a sign-in, a switch or a favourite, and then do it. Leave out the answer to what it does not ask. If it lacks what a plan needs, say so with \`exploration_blocked\`.
+- Look what is there before you add anything: only what you add counts. An exact count or total that a plan expects is met when the earlier entries make up the whole difference: say so in the note.
+- In a plan that you write, what it creates has "{{unique}}" in its name, it deletes nothing else, and no check counts what is there in all.`;
 
 const launchNote = ({ appLaunched }: MobileSessionInitResult): string =>
   appLaunched ? ' (freshly launched)' : ' (already open and visible on screen — start testing immediately)';
