@@ -6,6 +6,7 @@ import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
+import { forgetFiles } from './navigation/freshFiles.ts';
 import { keepInside } from './navigation/keepInside.ts';
 import { closeRefusedFiles } from './navigation/localFiles.ts';
 import type { HeldSession } from './sessions/heldSession.ts';
@@ -102,6 +103,7 @@ async function act(
     if (!LEAVES_RING.has(action)) session.view.click = undefined;
     // What is still being saved would be lost with the page.
     if (MAY_LEAVE.has(action)) await waitForWrites(session, SAVING_LIMIT_MS, signal);
+    await forgetFiles(session, request).catch(() => {}); // The page may hang.
     const ofHost = hooks.dispatchPlatformAction(call);
     if (ofHost) return await ofHost;
     if (!Object.hasOwn(ACTIONS, action)) throw new Error(`Unknown browser action: ${action}`);

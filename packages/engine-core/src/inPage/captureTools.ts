@@ -1,13 +1,20 @@
 import { canvasShare } from './capture/canvases.ts';
 import { type ClickMark, showClickMark } from './capture/clickMark.ts';
 import { type LineBreak, lineBreaks } from './capture/lineBreaks.ts';
-import { onMessage, type PassedMessage, takePassedMessages, unseenMessages } from './capture/messages.ts';
+import {
+  notePassed,
+  onMessage,
+  type PassedMessage,
+  takePassedMessages,
+  unseenMessages,
+} from './capture/messages.ts';
 import { type NamelessControl, namelessControl, namelessControls } from './capture/namelessControls.ts';
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
 import { type ShownState, shownStates } from './capture/shownStates.ts';
 import { goOn, holdStill } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
-import { entryHasChanged, lastChange } from './changes/effectWatch.ts';
+import { effectWatch, entryHasChanged, lastChange } from './changes/effectWatch.ts';
+import { weighTurns } from './changes/lateTurns.ts';
 import { now } from './changes/time.ts';
 import { takeSilentScripts } from './changes/workers.ts';
 import { shadowTrees } from './domObserver.ts';
@@ -73,6 +80,8 @@ export const captureTools = {
   glance(click: ClickMark | undefined): Glance {
     isLeaving = false;
     lastGlance = now();
+    effectWatch.isTold = true;
+    for (const words of weighTurns()) notePassed(words);
     showClickMark(click?.documentId === documentId ? click : undefined);
     return {
       documentId,

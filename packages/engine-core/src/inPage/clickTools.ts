@@ -1,3 +1,4 @@
+import { effectWatch } from './changes/effectWatch.ts';
 import {
   aimAround,
   aimAtElement,
@@ -38,6 +39,9 @@ export const clickTools = {
   focusAimedList,
   expectDrag,
   hasDragged,
+
+  /** Also when the answer has already replaced the document. */
+  hasSentForm: (): boolean => !effectWatch.isArmed || effectWatch.hasSentForm,
 
   windowSize: (): { width: number; height: number } => ({ width: innerWidth, height: innerHeight }),
 };

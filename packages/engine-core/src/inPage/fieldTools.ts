@@ -67,6 +67,8 @@ export const fieldTools = {
     return { refused: 'The field has lost the focus.' };
   },
 
+  offersChoice: (): boolean => writtenField()?.ariaExpanded === 'true',
+
   tellFieldChanged(): void {
     const element = writtenField();
     if (element) tellChange(element);

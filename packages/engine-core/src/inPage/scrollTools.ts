@@ -1,9 +1,9 @@
 import type { BrowserActionArgs } from '../contracts/browserActions.ts';
 import { after, nextFrame } from './changes/time.ts';
+import { type Axis, hasMoreThanShows, scrolls, windowScrolls } from './elements/scrollers.ts';
 import { elementAt, elementsIn, parentOf } from './elements/tree.ts';
 
 export type ScrollDirection = BrowserActionArgs['scroll_document']['direction'];
-type Axis = 'X' | 'Y';
 
 /** Some overlap, so that a reader finds the place again. */
 const SHARE_OF_VIEW = 0.8;
@@ -79,11 +79,6 @@ export const scrollTools = {
 const positionOf = (element: Element, axis: Axis): number =>
   axis === 'Y' ? element.scrollTop : element.scrollLeft;
 
-const hasMoreThanShows = (element: Element, axis: Axis): boolean =>
-  axis === 'Y'
-    ? element.scrollHeight > element.clientHeight + 1
-    : element.scrollWidth > element.clientWidth + 1;
-
 /**
  * What a reader would scroll to read on. Applications often fix the window and scroll a part of it, and a page with an
  * open dialog may lock itself.
@@ -96,19 +91,6 @@ function pageScroller(axis: Axis): Element | undefined {
   for (let each = middle; each; each = parentOf(each)) if (scrolls(each, axis)) parts.push(each);
   return parts.at(-1) ?? largestScroller(axis);
 }
-
-/** The window follows its outer element, or the body when that one says nothing. */
-function windowScrolls(axis: Axis): boolean {
-  const overflowOf = (element: Element) => getComputedStyle(element)[`overflow${axis}`];
-  const outer = overflowOf(document.documentElement);
-  const overflow = outer === 'visible' && document.body ? overflowOf(document.body) : outer;
-  return overflow !== 'hidden' && overflow !== 'clip';
-}
-
-const scrolls = (element: Element, axis: Axis): boolean =>
-  element !== document.documentElement &&
-  hasMoreThanShows(element, axis) &&
-  /auto|scroll/.test(getComputedStyle(element)[`overflow${axis}`]);
 
 function largestScroller(axis: Axis): Element | undefined {
   let largest: Element | undefined;

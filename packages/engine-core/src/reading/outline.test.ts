@@ -51,6 +51,10 @@ test.each<[string, Partial<OutlineNode>[]]>([
   ['Save button at 12, 40', [{ role: '', text: 'Save button at 12, 40' }]],
   ['- Buy milk, then eggs', [{ role: '', text: '- Buy milk, then eggs' }]],
   ['- generic:\n  - text: €12\n  - superscript: "99"', [{ role: 'generic', text: '€12⁹⁹' }]],
+  [
+    '- main:\n  - generic [looks=hidden] [ref=e4]:\n    - text: Saved\n  - button "Save" [ref=e5]',
+    [{ role: 'main' }, { role: 'button', text: 'Save' }],
+  ],
   ['- list:\n  - [3 unchanged]\n  - [removed: listitem e4]', [{ role: 'list', text: '' }]],
   [
     `- main: Cart\n[Between screenshots]\n${formatTransientDomAnnotation('Saved', '(role=status)')}\nnavigated to https://x.test/done`,

@@ -68,14 +68,24 @@ function readLines(outline: string): OutlineNode[] {
       if (owner && owner.depth < depth) owner[property] = unquote(value);
     }
   }
+  const seen = withoutUnseen(nodes);
   const told: OutlineNode[] = [];
   let isTold = false;
-  for (const [index, node] of nodes.entries()) {
-    const hasText = isOnlyText(nodes, index + 1);
-    if (!isTold) told.push(hasText ? withValue(node, nodes[index + 1]!.value) : node);
+  for (const [index, node] of seen.entries()) {
+    const hasText = isOnlyText(seen, index + 1);
+    if (!isTold) told.push(hasText ? withValue(node, seen[index + 1]!.value) : node);
     isTold = hasText;
   }
   return told;
+}
+
+/** Closed drawers and dialogs, and messages that have faded, with all that is in them. */
+function withoutUnseen(nodes: readonly OutlineNode[]): readonly OutlineNode[] {
+  let unseen = Number.POSITIVE_INFINITY;
+  return nodes.filter(({ depth, states }) => {
+    if (depth <= unseen) unseen = states.includes('looks=hidden') ? depth : Number.POSITIVE_INFINITY;
+    return unseen === Number.POSITIVE_INFINITY;
+  });
 }
 
 /** Shops write "€12" and small cents behind it in an element of their own. Apart, both would be other amounts. */

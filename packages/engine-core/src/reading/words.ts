@@ -39,6 +39,22 @@ export function clipped(text: string, length: number): string {
   return whole.length > length ? `${whole.slice(0, length)}…` : whole;
 }
 
+/** Without the number by which we tell it from others of that name: "Cart (2)" is a second test of the cart. */
+export const withoutCount = (name: string): string => name.replace(/ \(\d+\)$/, '');
+
+/** Nothing for an empty text. */
+export function ensureSentenceEnd(text: string): string {
+  const trimmed = text.trim();
+  return !trimmed || /[.!?…:。！？][)"'”’»」]*$/.test(trimmed) ? trimmed : `${trimmed}.`;
+}
+
+/** Texts by several authors, one behind the other: some leave out their last full stop. */
+export const inSentences = (texts: readonly (string | false | undefined)[]): string =>
+  texts
+    .map(text => ensureSentenceEnd(text || ''))
+    .filter(Boolean)
+    .join(' ');
+
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const QUOTES =

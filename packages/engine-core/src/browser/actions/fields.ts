@@ -12,7 +12,7 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
     const given = writtenText(call.action, 'text', args.text);
     const target = await resolveTarget(call, 'typing');
     if (target.unresolved) return { metadata: target.unresolved };
-    const { field, isPart, refused } = await focusTarget(session, target);
+    const { field, isPart, isOpenCell, refused } = await focusTarget(session, target);
     if (refused) return { metadata: { error: refused } };
     const written = await writeField(session, field, {
       text: withTestingEmail(call, given, field),
@@ -20,7 +20,8 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
       isPart,
       pressEnter: args.pressEnter === true,
     });
-    return { metadata: describeWrite(session, field, written) };
+    const isOpen = written.isOpen || (isOpenCell && !args.pressEnter);
+    return { metadata: describeWrite(session, field, { ...written, isOpen }) };
   },
 
   async set_focused_input_value(call) {

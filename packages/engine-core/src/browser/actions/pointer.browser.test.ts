@@ -392,6 +392,14 @@ test.each([
   expect(metadata?.clickTarget?.form).toEqual({ unmetRequiredFields, ...told });
 });
 
+test('a form counts as sent when the press has closed what was not filled in', async () => {
+  await show(
+    `<form onsubmit="return false"><button>Send</button><input name="time" required onblur="this.remove()"></form>`,
+  );
+  await page.focus('input');
+  expect((await act('click_at', { label: 'Send' })).metadata?.clickTarget?.form).toBeUndefined();
+});
+
 test('a click on a dead button tells why it is dead', async () => {
   await show(FORM);
   const { metadata } = await act('click_at', { label: 'Send' });
@@ -518,6 +526,17 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
 });
 
+test('the knob of a slider is dragged, though the real one in it is unseen', async () => {
+  await show(`<p id="knob" style="position:relative;width:20px;height:20px;background:teal"><input type="range" aria-label="Volume"
+    style="position:absolute;clip:rect(0 0 0 0);width:100%;height:100%;margin:0"></p><p style="margin-left:200px">Loud</p><script>
+    knob.onmousedown = () => { onmousemove = ({ clientX }) => { knob.style.left = clientX + 'px' } };
+    onmouseup = () => { onmousemove = null };
+  </script>`);
+  const { metadata } = await act('drag_and_drop', { label: 'Volume', destinationLabel: 'Loud' });
+  expect(metadata).toEqual(expect.not.objectContaining({ error: expect.anything() }));
+  expect(await page.evaluate('parseFloat(knob.style.left)')).toBeGreaterThan(100);
+});
+
 test('a column is dragged that is only taken up by a button that rests on it', async () => {
   await show(`<table><tr><th>City</th><th>Status</th></tr></table><script>
     let waiting, held;
@@ -600,15 +619,39 @@ test.each(['<tspan>Check order</tspan>', '<tspan>Check</tspan> <tspan x="9" y="3
   },
 );
 
-test('a click on what only shows in some rows says that nobody sees it here', async () => {
+test('a click on what nobody sees reaches nothing, and says so', async () => {
   const hidden = 'opacity:0;pointer-events:none';
   await show(`<style>a { display:inline-block;width:20px;height:20px } p:hover .late { opacity:1!important;pointer-events:auto!important }</style>
     <p>One <a title="Remove" onclick="this.parentNode.remove()" style="${hidden}"></a></p>
-    <p>Two <a title="Delete" class="late" onclick="this.parentNode.remove()" style="${hidden}"></a></p>`);
-  const { metadata } = await act('click_at', { label: 'Remove' });
-  expect(metadata?.note).toContain('link "Remove" is invisible');
-  expect((await act('click_at', { label: 'Delete' })).metadata?.note).toBeUndefined();
+    <p>Two <a title="Delete" class="late" onclick="this.parentNode.remove()" style="${hidden}"></a></p>
+    <div onclick="document.title = 'opened'">English <ul style="${hidden}"><li>Deutsch</li><li>Save</li></ul></div>
+    <div style="height:0;overflow:hidden"><a href="#terms">Terms</a></div><button id="save">Save</button>`);
+  for (const label of ['Remove', 'Deutsch', 'Terms'])
+    expect((await act('click_at', { label })).metadata?.error).toContain('no visible part');
+  for (const label of ['Delete', 'Save'])
+    expect((await act('click_at', { label })).metadata?.error).toBeUndefined();
   expect(await page.locator('p').allInnerTexts()).toEqual(['One ']);
+  expect(await page.title()).toBe('');
+  expect(await hits()).toBe('save');
+});
+
+test('a slide that is not its turn is neither used nor scrolled to, as no person could', async () => {
+  await show(`<div id="frame" style="width:200px;overflow:hidden"><div id="row" style="display:flex;width:400px"><p style="width:200px">One</p>
+    <p style="width:200px"><button id="buy">Buy</button><input aria-label="City"></p></div></div><button onclick="row.style.transform = 'translateX(-200px)'">Next</button>`);
+  expect((await act('click_at', { label: 'Buy' })).metadata?.error).toContain('no visible part');
+  const typed = await act('type_text_at', { label: 'City', text: 'Bern' });
+  expect(typed.metadata?.error).toContain('no visible part');
+  expect(await page.evaluate('frame.scrollLeft')).toBe(0);
+  await act('click_at', { label: 'Next' });
+  await act('click_at', { label: 'Buy' });
+  expect(await hits()).toContain('buy');
+});
+
+test('the heading of a table that is scrolled below it can be clicked wherever it stands', async () => {
+  await show(`<div style="width:200px;overflow:hidden"><p style="width:600px;text-align:right"><button id="start">Start</button></p></div>
+    <div style="width:200px;overflow:auto"><p style="width:600px">2020</p></div>`);
+  await act('click_at', { label: 'Start' });
+  expect(await hits()).toBe('start');
 });
 
 test('other ways to click', async () => {

@@ -104,4 +104,8 @@ test('a request that cannot be made tells why, and nothing that its headers hold
     expect(metadata?.error, String(address)).toMatch(/request failed|must be complete/);
     expect(metadata?.error).not.toContain('secret');
   }
+  // The app would refuse the name, and pass for broken.
+  const body = JSON.stringify({ password: '[project credential "dana"]' });
+  const { metadata } = await act('http_request', { url: `${url}/echo`, method: 'POST', body });
+  expect(metadata?.error).toContain('name of a stored secret');
 });

@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import type { APIResponse } from 'playwright-core';
 import type { EnvStateMetadata, PageHttpResponse } from '../../contracts/browserService.ts';
+import { refuseName } from '../fields/secretPlaces.ts';
 import { untilAborted } from '../limits.ts';
 import { refuseToRead } from '../navigation/beyondApp.ts';
 import { refuseWriteTo } from '../navigation/scope.ts';
@@ -24,6 +25,8 @@ export const requestActions: ActionHandlers<'http_request'> = {
     const { origin, pathname } = new URL(url);
     const data = WITH_BODY.includes(method) ? bodyOf(args.body) : undefined;
     const headers = { ...(data && { 'content-type': typeOf(data) }), ...headersOf(args.headers) };
+    const refusal = refuseName(url, data ?? '', ...Object.values(headers));
+    if (refusal) return { metadata: { error: refusal } };
     try {
       const answer = await send(session, { url, method, headers, data });
       if ('refused' in answer) return { metadata: answer.refused };

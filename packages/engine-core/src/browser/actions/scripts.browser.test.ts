@@ -37,6 +37,7 @@ test('a script answers with whatever it returns, in readable form', async () => 
     ['let = ;', /SyntaxError.*|has an error/],
     ['1), (document.title = "run unseen"), (1', /has an error, and nothing was run/],
     [`1${' '.repeat(4000)}`, /4001 characters/],
+    ['document.title = \'[project credential "dana"]\'', /name of a stored secret/],
   ];
   for (const [code, error] of failures)
     expect(await run(code), code).toMatchObject({ error: expect.stringMatching(error) });

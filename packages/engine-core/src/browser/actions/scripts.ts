@@ -3,6 +3,7 @@ import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import type { ScriptReport } from '../../inPage/scriptTools.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { noteScript, refuseScript } from '../fields/scriptedPages.ts';
+import { refuseName } from '../fields/secretPlaces.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -25,7 +26,7 @@ export const scriptActions: ActionHandlers<'run_js'> = {
           error: `The code has ${code.length} characters, and ${LONGEST_CODE} are allowed. Nothing was run.`,
         },
       };
-    const refusal = await refuseScript(session);
+    const refusal = refuseName(code) ?? (await refuseScript(session));
     if (refusal) return { metadata: { error: refusal } };
     session.log('run_js', { length: code.length, url: session.page.url() });
     const watch = await watchForEffect(session);

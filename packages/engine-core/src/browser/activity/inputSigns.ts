@@ -25,6 +25,8 @@ export class InputSigns {
   private readonly arriving = new Set<object>();
   /** Parts of the application itself. Without them a page may look complete, but none of its controls works. */
   private readonly code = new Set<object>();
+  /** When the latest of them was sent. One answer often leads to the next question. */
+  askedAt = Number.NEGATIVE_INFINITY;
   /** When the last answer came that somebody waited for, from the clock of `performance.now`. */
   answeredAt = Number.NEGATIVE_INFINITY;
   private wake: (sign: undefined) => void = () => {};
@@ -59,7 +61,10 @@ export class InputSigns {
     const isJourney = isForDocument(request);
     if (isJourney) this.journeys.set(request, details);
     else this.unanswered.add(request);
-    if (!isJourney && details.isAwaited) this.awaited.add(request);
+    if (!isJourney && details.isAwaited) {
+      this.awaited.add(request);
+      this.askedAt = details.sentAt;
+    }
     if (details.type === 'script' && details.isAwaited) this.code.add(request);
     this.hasTravelled ||= isJourney;
     if (!this.hasReacted && TELLING.includes(details.type)) this.react();

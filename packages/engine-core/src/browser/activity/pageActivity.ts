@@ -114,7 +114,7 @@ export class PageActivity {
 
   /** A page may look complete long before it works. */
   get lacksCode(): boolean {
-    return this.requests.unanswered().some(({ type, isAwaited }) => type === 'script' && isAwaited);
+    return this.requests.underWay().some(({ type, isAwaited }) => type === 'script' && isAwaited);
   }
 
   /** Nobody waits for them any more, whatever the browser says. */

@@ -116,8 +116,13 @@ export class RequestLog {
     for (const [request, sent] of this.open) if (sent.url === url) this.open.delete(request);
   }
 
+  /** Also those whose answer has only begun. */
+  underWay(): SentRequest[] {
+    return [...this.open.values()];
+  }
+
   unanswered(): SentRequest[] {
-    return [...this.open.values()].filter(({ status }) => status === undefined);
+    return this.underWay().filter(({ status }) => status === undefined);
   }
 
   /** What every page asks for as it begins comes as often as an agent opens one, and is no less waited for. */

@@ -20,6 +20,8 @@ const WAYS: Record<string, string> = {
   'by a timer': 'setTimeout(done, 300)',
   'after a second in an empty place': `say(''); setTimeout(done, 900)`,
   'in several steps': `setTimeout(() => { say('Half'); setTimeout(() => fetch('/api?ms=100').then(() => setTimeout(done, 150)), 200) }, 200)`,
+  'from one answer of an imitated server to the next': `wait(600).then(() => say('Deleted')).then(() => wait(600)).then(done)`,
+  'after an answer that only says so': `fetch('/api?ms=900').then(() => { say('Deleted'); setTimeout(done, 600) })`,
   'by looking again and again': `{ const start = performance.now();
     const timer = setInterval(() => { if (performance.now() > start + 500) { clearInterval(timer); done() } }, 50) }`,
   'from frame to frame': `{ const start = performance.now();
@@ -42,6 +44,7 @@ const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react(
 <script>
   const say = text => { shown.textContent = text };
   const done = () => say('What people wait for');
+  const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
   const ways = { ${Object.entries(WAYS)
     .map(([way, code]) => `${JSON.stringify(way)}() { ${code} }`)
     .join(', ')} };
@@ -54,10 +57,15 @@ const SILENT_PAGE = `<!doctype html><button onclick="later(() => { shown.textCon
   <button onclick="later(() => {}, 1200)">Count</button><p id=shown>Old</p>
 <script>const later = (work, ms) => { document.body.className += ' on'; setTimeout(work, ms) }</script>`;
 
+/** Its button says for a moment what it has done. */
+const COPYING_PAGE = `<!doctype html><p>Code 4711</p><button onclick="
+  this.textContent = 'In your clipboard'; setTimeout(() => { this.textContent = 'Take it' }, 1000)">Take it</button>`;
+
 /** Reports every click to others, and asks for messages that nobody has written. */
 const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</button>
   <button onclick="show(); listen(4000)">Reply</button>
-  <button onclick="show(); fetch('/api', { method: 'POST' })">Save</button><p id=shown>0</p>
+  <button onclick="show(); fetch('/api', { method: 'POST' })">Save</button>
+  <button onclick="show(); guard()">Menu</button><p id=shown>0</p>
 <script>
   const show = () => { shown.textContent++ };
   const listen = ms => fetch('/messages?ms=' + ms);
@@ -71,6 +79,8 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
   look();
   const draw = () => requestAnimationFrame(draw);
   draw();
+  // Dialogs of some libraries look again and again whether they still have the focus.
+  const guard = () => setInterval(new Function('/* ' + Math.random() + ' */'), 50);
   let caret;
   addEventListener('click', () => { clearInterval(caret); caret = setInterval(() => {}, 500) });
 </script>`;
@@ -116,6 +126,7 @@ beforeAll(async () => {
     '/listening': LISTENING_PAGE,
     '/reacting': REACTING_PAGE,
     '/silent': SILENT_PAGE,
+    '/copying': COPYING_PAGE,
     '/working': WORKING_PAGE,
     '/moving': MOVING_PAGE,
     '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
@@ -196,7 +207,7 @@ test('an application is told with its data, however often it is opened', async (
 test('nobody waits for clocks, for reports about visitors, for a server without news, or for answers that the page does not read', async () => {
   await act('navigate', { url: `${app.url}/listening` });
   await act('wait', { seconds: 3 });
-  for (const label of ['Like', 'Reply', 'Save']) {
+  for (const label of ['Like', 'Reply', 'Save', 'Menu']) {
     const times: number[] = [];
     for (let attempt = 0; attempt < 3; attempt += 1) {
       const start = performance.now();
@@ -213,6 +224,16 @@ test('an answer is seen that comes after a second without a word, and a timer th
   await press('Count');
   const start = performance.now();
   await press('Count');
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
+test('what a page takes back while the agent waits is told, and not waited for again', async () => {
+  await act('navigate', { url: `${app.url}/copying` });
+  const first = await press('Take it');
+  expect(first.aiSnapshot + (first.domChanges ?? '')).toContain('In your clipboard');
+  await act('wait', { seconds: 1 });
+  const start = performance.now();
+  expect((await press('Take it')).aiSnapshot).toContain('In your clipboard');
   expect(performance.now() - start).toBeLessThan(1000);
 });
 

@@ -112,7 +112,10 @@ async function settle(
     const page = own.isClosed() && opener ? opener : own;
     // Half-way a page shows nothing but its patience, and the agent would have to look again.
     const lastAnswer = signs.awaitsAnswer
-      ? start + (signs.awaitsCode ? WORK_LIMIT_MS : ANSWER_LIMIT_MS)
+      ? Math.min(
+          signs.awaitsCode ? Number.POSITIVE_INFINITY : signs.askedAt + ANSWER_LIMIT_MS,
+          start + WORK_LIMIT_MS,
+        )
       : signs.answeredAt + CLICK_EFFECT_SETTLE_MS;
     const time = Math.max(end, lastAnswer) - performance.now();
     const left: number = owesAnswer && performance.now() < start + WORK_LIMIT_MS ? Math.max(time, 1) : time;

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
@@ -259,6 +260,20 @@ test('a blank page does not pass for an unchanged one', async () => {
       unread: 'blank',
       metadata: { note: expect.stringContaining('before you call it empty') },
     });
+});
+
+test('a page whose scripts are still loading says so, and no longer when they have come', async () => {
+  await page.route('**/late.js', async route => {
+    await pause(2500);
+    await route.fulfill({ contentType: 'text/javascript', body: '' });
+  });
+  await show('<h1>Shop</h1>');
+  await page.evaluate(
+    `document.body.append(Object.assign(document.createElement('script'), { src: '/late.js' }))`,
+  );
+  expect((await look()).metadata?.note).toContain('still loading');
+  await page.waitForResponse('**/late.js');
+  await expect.poll(async () => (await look()).metadata?.note).toBeUndefined();
 });
 
 test('a browser that is merely slow is not given up', async () => {

@@ -26,6 +26,8 @@ const PDF =
 const LATE = 'The page is busy and gave no outline in time. Look at it again before you go on.';
 const BLANK =
   'There is no text and no control on the page that could be read. It may still be loading: wait a few seconds, and look once more before you call it empty.';
+const LACKS_CODE =
+  'Scripts of this page are still loading, so parts of it may be missing and its controls may not work yet. Wait and look again before you call anything missing or broken.';
 
 /** Beyond that, models get the beginning of an outline. */
 const LONGEST_READ = 60_000;
@@ -85,6 +87,7 @@ export async function captureState(
   if (isPdf) session.note(PDF);
   else if (unread === 'late') session.note(LATE);
   else if (unread && canvasShare === 0 && url !== 'about:blank') session.note(BLANK);
+  if (session.activity.lacksCode) session.note(LACKS_CODE);
   if (screenshot) view.notePicture();
   else if (outline) view.noteFramelessPicture(url);
   const domChanges = view.news.describe();

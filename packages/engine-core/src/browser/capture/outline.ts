@@ -58,4 +58,12 @@ const NOTHING: readonly OutlineNode[] = [];
 export const childrenOf = (node: OutlineNode): readonly OutlineNode[] =>
   typeof node === 'string' ? NOTHING : (node.children ?? NOTHING);
 
+/** All that an element is called and says, in the order of the page. */
+export const textsIn = ({ name, text, children }: OutlineElement): string[] => [
+  ...[name, text].flatMap(each => each || []),
+  ...childrenOf({ role: '', children }).flatMap(child =>
+    typeof child === 'string' ? [child] : textsIn(child),
+  ),
+];
+
 const onOneLine = (text: string): string => text.replace(/\s*\n\s*/g, ' ');

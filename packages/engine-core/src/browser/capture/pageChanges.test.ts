@@ -9,6 +9,10 @@ const row = (...cells: string[]): OutlineNode => ({
   role: 'row',
   children: [...cells.map(each => ({ role: 'cell', name: each })), { role: 'button', name: 'Delete' }],
 });
+const entry = (name: string, states: object): OutlineNode => ({
+  role: 'listitem',
+  children: [{ role: 'checkbox', ...states }, name],
+});
 const field = (value: string): OutlineNode => ({ role: 'textbox', name: 'City', text: value });
 const box = (states: object): OutlineNode => ({ role: 'switch', name: 'Dark', ...states });
 
@@ -39,6 +43,21 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
   ],
   ['a switch turns on', box({}), box({ checked: true }), [{ what: 'state', name: 'Dark', after: 'checked' }]],
   ['a switch turns off', box({ checked: true }), box({}), [{ what: 'state', after: 'not checked' }]],
+  [
+    'a box without a name is ticked in one of several rows',
+    list(...['Lamp', 'Desk'].map(name => entry(name, {}))),
+    list(entry('Lamp', {}), entry('Desk', { checked: true })),
+    [{ what: 'state', role: 'checkbox', name: 'Desk', after: 'checked' }],
+  ],
+  [
+    'entries with boxes without names make way for others',
+    list(entry('Lamp', {}), entry('Desk', {})),
+    list(entry('Sofa', {}), entry('Rug', {})),
+    [
+      { what: 'text', before: 'Lamp', after: 'Sofa' },
+      { what: 'text', before: 'Desk', after: 'Rug' },
+    ],
+  ],
   ['a counter rises', text('Cart 0'), text('Cart 1'), [{ what: 'text', before: 'Cart 0', after: 'Cart 1' }]],
   [
     'a field is emptied',

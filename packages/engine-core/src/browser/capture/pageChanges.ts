@@ -8,6 +8,8 @@ import { numberOfNameless } from './references.ts';
 /** Focus is no change: whatever is clicked gets it. */
 const STATES = ['checked', 'pressed', 'selected', 'current', 'expanded', 'disabled', 'invalid'];
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'slider']);
+/** In a list they often have no name: the entry says what they are for. */
+const BOXES = new Set(['checkbox', 'radio', 'switch']);
 /** They come and go as a whole. */
 const WHOLES = new Set([
   'row',
@@ -100,7 +102,8 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
     for (const state of STATES) if (node[state]) states += states ? ` ${state}` : state;
     const value = isField ? { value: cut(String(node.text ?? '')) } : {};
     const isTitled = role === 'generic' && Boolean(node.name);
-    if (name || states || isField) add({ role, name, states, ref, whole: inside, isTitled, ...value });
+    if (name || states || isField || BOXES.has(role))
+      add({ role, name, states, ref, whole: inside, isTitled, ...value });
     for (const child of childrenOf(node)) read(child, inside);
   };
   const add = (thing: Thing): void => {
@@ -213,7 +216,7 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
     if (old.length === things.length) {
       for (const [index, [, thing]] of things.entries()) {
         const before = old[index]![1];
-        if (!areOther(before, thing)) replaced.push([before, thing]);
+        if (thing.name && !areOther(before, thing)) replaced.push([before, thing]);
       }
     }
   }

@@ -1,7 +1,7 @@
 // Apps draw parts of a page anew with the same things on it. To an agent they are the same things, so they keep the
 // references that it knows: it can go on using them, and is told only what is other.
 import { contentWords, holdsWord } from '../../evidence/claims/sharedWords.ts';
-import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
+import { childrenOf, type OutlineElement, type OutlineNode, textsIn } from './outline.ts';
 import { byKey, haveSameNodes, unwrap } from './outlineChanges.ts';
 
 /** What they hold is no part of what they are. */
@@ -117,9 +117,10 @@ export function keepReferences(
 function leaveOutBoxes(nodes: OutlineNode[]): void {
   for (const [index, node] of nodes.entries()) {
     if (typeof node === 'string') continue;
-    const { role, name, text, ref, children = [] } = node;
+    const { role, name, text, ref, looks, children = [] } = node;
     leaveOutBoxes(children);
-    if (role === 'generic' && !name && !text && !ref && children.length === 1) nodes[index] = children[0]!;
+    const isBare = role === 'generic' && !name && !text && !ref && !looks;
+    if (isBare && children.length === 1) nodes[index] = children[0]!;
   }
 }
 
@@ -144,13 +145,6 @@ function allIn(nodes: readonly OutlineNode[], found: OutlineElement[] = []): Out
   }
   return found;
 }
-
-const textsIn = ({ name, text, children }: OutlineElement): string[] => [
-  ...[name, text].flatMap(each => each || []),
-  ...childrenOf({ role: '', children }).flatMap(child =>
-    typeof child === 'string' ? [child] : textsIn(child),
-  ),
-];
 
 /** What lies behind a dialog: the driver says no longer how to reach it, or how screen readers call it. */
 function nodesBehind(

@@ -78,10 +78,10 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- listitem [looks=selected]: Date'],
   ],
   [
-    'no box to tick that is called selected and is not, nor a text that a field hides',
+    'no box to tick that is called selected and is not, nor a text that a field hides as greyed out',
     `<style>.menu li { cursor: pointer } .menu li + li { cursor: default }</style>
      <p><input type="radio" class="is-selected"><input><input></p><ul class="menu"><li>Copy</li><li style="opacity:0">Undo</li></ul>`,
-    [],
+    ['- listitem [looks=hidden]: Undo'],
   ],
   [
     'the chosen row and cell of a table that tells them by colours',
@@ -112,6 +112,56 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- generic [looks=hidden]: Open Save'],
   ],
   [
+    'a closed dialog and a message that wait without colour, but no buttons that come out under the pointer',
+    `<div style="opacity:0;pointer-events:none"><h2>Edit</h2><button>Save</button></div><p style="opacity:0">Saved</p><p><button>Send</button> <i style="opacity:0">Sent</i></p>
+     <p>Bo <span style="opacity:0"><button>Delete</button></span></p><p>Photo <span style="opacity:0"><input type="file"></span></p>`,
+    ['- generic [looks=hidden]:', '- paragraph [looks=hidden]: Saved', '- generic [looks=hidden]: Sent'],
+  ],
+  [
+    'a menu that was moved out by all of its width',
+    '<nav style="position:fixed;top:0;left:0;width:220px;height:100%;transform:translateX(-100%)"><a href="/a">Offers</a><a href="/b">Stores</a></nav><p>Bread</p>',
+    ['- navigation [looks=hidden]:'],
+  ],
+  [
+    'the slides beside the one that shows, but neither what people scroll to nor a popup that is placed elsewhere',
+    `<style>.frame { width: 300px; overflow: hidden } .row { display: flex } .row > * { flex: 0 0 300px }</style>
+     <div class="frame"><div class="row" style="transform:translateX(-300px)"><div>Lamp</div><div>Sofa</div><div>Desk</div></div></div>
+     <div class="frame"><div class="row" style="overflow:auto"><div>Monday</div><div>Tuesday</div><div>Friday</div></div><div style="position:absolute;left:400px">Popup</div></div>`,
+    ['- generic [looks=hidden]: Lamp', '- generic [looks=hidden]: Desk'],
+  ],
+  [
+    'a folded section, but no popup that has its place beside it',
+    `<div style="max-height:0;overflow:hidden"><p>30 days</p><a href="/f">Form</a></div>
+     <div style="height:0;overflow:hidden"><p style="position:absolute">Popup</p></div><ul style="transform:scale(0)"><li>Copy</li><li>Cut</li></ul>`,
+    ['- generic [looks=hidden]:', '- list [looks=hidden]:'],
+  ],
+  [
+    'the slide and the cover that are faded, and not what they lie on',
+    `<div style="position:relative;height:90px"><div style="position:absolute;inset:0"><b>Summer</b><p>Hats</p></div>
+       <div style="position:absolute;inset:0;opacity:0"><b>Winter</b><p>Caps</p></div></div>
+     <div style="position:relative"><div style="position:absolute;inset:0;opacity:0;pointer-events:none"><b>Wait</b><p>Loading</p></div><p>12 orders</p><p>3 new</p></div>
+     <style>li::before { counter-increment: n; content: counter(n) ' of 2 ' }</style>
+     <div style="opacity:0;pointer-events:none"><h2>Choose a colour</h2><ol><li>Dark blue</li><li>Light green</li></ol></div>
+     <button style="position:relative"><i>Save 1</i><i style="position:absolute;inset:0;opacity:0">Save 2</i></button>`,
+    [...Array(3).fill('- generic [looks=hidden]:'), '- generic [looks=hidden]: Save 2'],
+  ],
+  [
+    'nothing that people reach by scrolling back from where a chat or an Arabic page begins',
+    `<div style="height:90px;overflow:auto;display:flex;flex-direction:column-reverse">${'<div style="flex:none;height:300px"><b>Ann</b><p>Hello</p></div>'.repeat(3)}</div>
+     <div dir="rtl" style="overflow:auto;display:flex">${'<div style="flex:none;width:900px"><b>Lamp</b><p>9</p></div>'.repeat(3)}</div>`,
+    [],
+  ],
+  [
+    'nothing of a long page that comes out when somebody scrolls on',
+    '<p style="height:600px">Lamps</p><section style="height:400px;opacity:0"><h2>Prices</h2><p>9</p></section>',
+    [],
+  ],
+  [
+    'nothing of an application that is fixed to the window, whatever is around it',
+    '<div style="overflow:hidden"><main><div style="position:fixed;inset:0"><h1>Orders</h1><p>12</p></div></main></div>',
+    [],
+  ],
+  [
     'nothing where there is only one sign',
     `<ol style="display:flex"><li><a href="/">Shop</a></li><li><a href="/l">Lamps</a></li><li style="color:#aaa">Table lamp</li></ol>
      <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>
@@ -130,6 +180,27 @@ test.each<[what: string, html: string, lines: string[]]>([
   expect(marked.map(line => line.replace(/ \[(?:ref|cursor)=\w+\]/g, '').trim())).toEqual(lines);
 });
 
+test('tells which slide shows after a script has scrolled to the next', async () => {
+  const slides = ['Lamp', 'Sofa', 'Desk'].map(name => `<div style="flex:0 0 300px">${name}</div>`).join('');
+  const html = `<div style="width:300px;overflow:hidden;display:flex">${slides}</div><button onclick="this.previousSibling.scrollLeft += 300">Next</button>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  const seen = ({ aiSnapshot = '' }) => /generic \[ref=\w+\]: (\w+)/.exec(aiSnapshot)?.[1];
+  expect(seen(await act('snapshot'))).toBe('Lamp');
+  expect(seen(await act('click_at', { label: 'Next', fullSnapshot: true }))).toBe('Sofa');
+});
+
+test('slides that turn by themselves are no answer to a click', async () => {
+  const slides = ['Lamp', 'Sofa', 'Desk'].map(name => `<div style="flex:0 0 300px">${name}</div>`).join('');
+  const html = `<div style="width:300px;overflow:hidden;display:flex">${slides}</div><button>Buy</button><p>Cart</p>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  await act('snapshot');
+  const script = `document.querySelector('button').onclick = () => {
+    setTimeout(() => { document.querySelector('p').textContent = 'Order placed' }, 1200) };
+    setInterval(() => { const row = document.body.firstChild; row.scrollLeft = (row.scrollLeft + 300) % 900 }, 400)`;
+  await service.evaluate(sessionId, script);
+  expect((await act('click_at', { label: 'Buy', fullSnapshot: true })).aiSnapshot).toContain('Order placed');
+});
+
 test('a click on a greyed entry that does nothing says so', async () => {
   const html = menu(
     '<li onclick="this.remove()">Copy</li><li class="disabled">Undo</li>',
@@ -140,6 +211,37 @@ test('a click on a greyed entry that does nothing says so', async () => {
   expect((await act('click_at', { label: 'Copy' })).metadata?.note).toBeUndefined();
 });
 
+test('tells where a drawn slider stands', async () => {
+  const html =
+    '<div role="slider" aria-label="Size" aria-valuenow="50" tabindex="0" style="height:9px"></div>';
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/slider "Size".*: 50$/);
+});
+
+test('tells that nobody sees what a component keeps for when it opens', async () => {
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = '<h1>Order</h1><div><section>Delete it</section></div>';
+     const fill = (name, html) => { document.querySelector(name).attachShadow({ mode: 'open' }).innerHTML = html };
+     fill('section', '<slot style="display: block"></slot>');
+     fill('div', '<p hidden><slot></slot></p>')`,
+  );
+  expect((await act('snapshot')).aiSnapshot).toContain('[looks=hidden]: Delete it');
+  await service.evaluate(sessionId, `document.querySelector('div').shadowRoot.firstChild.hidden = false`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/(?<!hidden\]): Delete it/);
+});
+
+test.each([
+  ['a chat that is drawn from the bottom', 'flex-direction: column-reverse', ''],
+  ['a list that a style sheet sorts', 'flex-direction: column', 'order: -1'],
+])('tells the entries of %s in the order in which people see them', async (_, list, last) => {
+  const html = `<ul style="display: flex; ${list}"><li>Late</li><li style="${last}">Early</li></ul>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/Early.*Late/s);
+  await service.evaluate(sessionId, `document.querySelector('ul').style = 'display: block'`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/Late.*Early/s);
+});
+
 test('tells that a menu has gone beyond the edge of a smaller window', async () => {
   const html = `<style>@media (max-width: 600px) { nav { position: fixed; left: -300px; width: 200px } }</style><nav><a href="/a">Inbox</a> <a href="/b">Sent</a></nav><p>Mail</p>`;
   await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
@@ -148,3 +250,16 @@ test('tells that a menu has gone beyond the edge of a smaller window', async () 
   await act('switch_layout', { width: 1280, height: 720 });
   expect(aiSnapshot).toContain('[looks=hidden]');
 });
+
+test.each(['opacity: 0', 'transform: translateY(300%)'])(
+  'tells a message that stands ready with %s and comes into sight for a second',
+  async style => {
+    const html = `<style>.ready { ${style}; transition: all .2s } div { position: fixed; bottom: 0; padding: 9px }</style>
+      <button onclick="const { classList } = this.nextElementSibling; classList.remove('ready'); setTimeout(() => classList.add('ready'), 1000)">Add</button><div class="ready">Added</div>`;
+    await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+    expect((await act('snapshot')).aiSnapshot).toContain('[looks=hidden]');
+    const { aiSnapshot } = await act('click_at', { label: 'Add' });
+    expect(aiSnapshot).toContain(': Added');
+    expect(aiSnapshot).not.toContain('[looks=hidden]');
+  },
+);

@@ -1,5 +1,5 @@
 import type { ShownState } from '../../inPage/capture/shownStates.ts';
-import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
+import { childrenOf, type OutlineElement, type OutlineNode, textsIn } from './outline.ts';
 
 type Box = Record<'x' | 'y' | 'width' | 'height', number>;
 
@@ -23,14 +23,52 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
     if (node.role !== 'iframe') childrenOf(node).forEach(note);
   };
   nodes.forEach(note);
-  for (const { places, states } of shown) {
+  for (const { places, states, texts, words } of shown) {
+    if (states.isTurned) {
+      // Whatever else has the same place loses nothing by it.
+      for (const { box } of places) for (const node of byBox.get(box) ?? []) orderAsSeen(node);
+      continue;
+    }
     const found = places.flatMap(({ role, box }) => {
       const same = byBox.get(box) ?? [];
-      return same.find(node => node.role === role) ?? same[0] ?? [];
+      const telling = thatSay(texts, same);
+      const fitting = telling.length > 0 || states.looks === 'hidden' ? telling : same;
+      return fitting.find(node => node.role === role) ?? fitting[0] ?? [];
     });
     // People use the control, and not the text in it.
     const node = found.find(({ role }) => CONTROLS.has(role)) ?? found[0];
+    if (!node && words)
+      for (const around of byBox.get(words.around) ?? [])
+        around.children = around.children?.map(each =>
+          each === words.text ? { role: 'generic', text: each, ...states } : each,
+        );
     if (!node || (states.looks && TOLD.some(state => node[state]))) continue;
     for (const [name, value] of Object.entries(states)) node[name] ??= value;
   }
+}
+
+/** From top to bottom. */
+function orderAsSeen(node: OutlineElement): void {
+  const top = (child: OutlineNode) =>
+    typeof child === 'string' ? undefined : (child.box as Box | undefined)?.y;
+  if (node.children?.every(child => top(child) !== undefined))
+    node.children.sort((one, other) => top(one)! - top(other)!);
+}
+
+const squeeze = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '').toLowerCase();
+
+/** So much worse is a word too many than one that is missing. Numbers and marks that styles add stand in no text. */
+const FOREIGN = 5;
+
+/**
+ * Pages lay slides, steps and notes on top of one another, and on what is around them. Only these words tell them apart.
+ * Those that say the most of them come first.
+ */
+function thatSay(texts: string, nodes: readonly OutlineElement[]): OutlineElement[] {
+  if (nodes.length === 0) return [];
+  const whole = squeeze(texts);
+  const weigh = (part: string) => part.length * (whole.includes(part) ? 1 : -FOREIGN);
+  const fits = nodes.map(node => textsIn(node).reduce((sum, text) => sum + weigh(squeeze(text)), 0));
+  const best = Math.max(whole ? 1 : 0, ...fits);
+  return nodes.filter((_, index) => fits[index] === best);
 }

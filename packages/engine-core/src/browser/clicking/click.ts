@@ -51,7 +51,14 @@ export async function click(
       const { clickTarget, clickedElement } = planned;
       if (opensTab(aim, how) && !isPrevented) await watch.newTab();
       const effect = await awaitEffect(session, planned, watch, controlChanged, fileRequest);
-      return { clickTarget, clickedElement, ...effect };
+      // The press alone may close what was not filled in yet, such as the calendar of a field.
+      const isSent =
+        clickTarget.form?.isHeldBack && (await askPage(aim.frame, 'hasSentForm').catch(() => true));
+      return {
+        clickTarget: isSent ? { ...clickTarget, form: undefined } : clickTarget,
+        clickedElement,
+        ...effect,
+      };
     }
     if (attempt === MOST_ATTEMPTS) {
       const error = `${aim.name} keeps moving or changing, so nothing was clicked. Wait until it holds still.`;
@@ -104,5 +111,5 @@ export function explainObstacle({ name, coveredBy, isGone }: PageAim): string {
   if (isGone) return `${name} has just left the page, so nothing was done. Look at the page again.`;
   return coveredBy
     ? `${name} lies under ${coveredBy}, so nothing was done. Close or move what covers it first.`
-    : `${name} has no visible part, so nothing was done.`;
+    : `${name} has no visible part, so nothing was done. It may have to be opened or brought up first.`;
 }

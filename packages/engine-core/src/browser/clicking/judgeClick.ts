@@ -6,8 +6,6 @@ import type { PlannedClick } from './planClick.ts';
 
 /** The outline may tell that the control has the focus now, which reads as if it were on. */
 const NO_EFFECT = 'Nothing on the page has reacted to this click.';
-const LACKS_CODE =
-  'Scripts of the page are still on their way, and its controls may not work without them. Wait and try again before you call this a defect.';
 
 /** What a click's answer says about its effect. */
 export function judgeClick(
@@ -17,10 +15,6 @@ export function judgeClick(
 ): EnvStateMetadata {
   const isGreyed = !observed && aim.looksDisabled;
   if (isGreyed) session.note(`${aim.name} is greyed out, so it may be disabled at this moment.`);
-  if (!observed && session.activity.lacksCode) session.note(LACKS_CODE);
-  const isUnseen = !observed && aim.isUnseen;
-  if (isUnseen)
-    session.note(`${aim.name} is invisible and takes no clicks, so people cannot use it at this moment.`);
   if (!mayReact && !observed) return {};
   const mode = clickEffectMode();
   if (mode !== 'off') {
@@ -35,11 +29,7 @@ export function judgeClick(
   const advises = mode === 'enforce' || (isBeyondControls && clickAtInteractiveDescendEnabled());
   // Repeating the click could undo it, or is of no use.
   const isRepeatable =
-    !clickTarget.disabled &&
-    !isGreyed &&
-    !isUnseen &&
-    !aim.beside &&
-    !isPropertyOnlyEffectTarget(clickTarget);
+    !clickTarget.disabled && !isGreyed && !aim.beside && !isPropertyOnlyEffectTarget(clickTarget);
   return {
     ...(mode !== 'off' && { effectObserved: observed }),
     ...(!observed && isBeyondControls && { noObservedEffect: true }),

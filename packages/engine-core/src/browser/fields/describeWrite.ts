@@ -10,7 +10,7 @@ const LONGEST_VALUE = 2000;
 export function describeWrite(
   session: BrowserSession,
   field: FocusedField | undefined,
-  { error, mismatch, after, isOpen, turnedInto }: Written,
+  { error, mismatch, after, isOpen, offersChoice, turnedInto }: Written,
 ): EnvStateMetadata {
   // Whoever types the text once more would add it twice.
   const isHandedOn = mismatch && !error && after?.takes === 'typing' && !after.secret && after.value === '';
@@ -21,6 +21,9 @@ export function describeWrite(
     }),
     ...(isOpen && {
       note: 'The text stands in a field that opened for it, and is not entered yet: Enter or a click elsewhere does that.',
+    }),
+    ...(offersChoice && {
+      note: 'The list of this field is open, and nothing is chosen from it yet. Click an option, unless the text itself is what the field takes.',
     }),
     ...(mismatch && { valueMismatch: true, ...(after && { valueAfter: shownValue(session, after) }) }),
     ...(turnedInto && { valueAfter: turnedInto.slice(0, LONGEST_VALUE) }),

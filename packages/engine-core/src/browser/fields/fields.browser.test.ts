@@ -57,6 +57,15 @@ const BOXES = `<div>${['Field', 'b', 'c', 'd'].map(name => `<input aria-label="$
 /** Its text area waits far away until a key comes, moves over the cell then, and leaves it with Enter. */
 const SHEET = `<textarea style="position:fixed;left:-9999px;top:0" onkeydown="if (event.key === 'Enter') this.value = ''; else this.style.left = 0"></textarea>
   <table onclick="document.querySelector('textarea').focus()"><tr>`;
+/** Counts from 0 to 400 in steps of 0.5, and keeps its keys from the page. */
+const slider = (
+  direction: 1 | -1,
+): string => `<div role="slider" tabindex="0" aria-label="Field" aria-valuenow="20"
+  style="width:20px;height:20px;background:teal" onkeydown="
+    const sizes = { ArrowRight: ${0.5 * direction}, ArrowLeft: ${-0.5 * direction}, PageUp: 20, PageDown: -20 };
+    event.preventDefault();
+    this.ariaValueNow = Math.min(Math.max(Number(this.ariaValueNow) + (sizes[event.key] ?? 0), 0), 400)"></div>`;
+const VALUE = 'document.querySelector("[role=slider]").ariaValueNow';
 /** As code editors do, which pass over a closing bracket only where they have put it themselves. */
 const CLOSES = `const closing = { '(': ')', '[': ']', '{': '}' }[event.key];
   if (closing) { event.preventDefault(); document.execCommand('insertText', false, event.key + closing); getSelection().modify('move', 'backward', 'character') }`;
@@ -212,6 +221,22 @@ const TYPED: Typing[] = [
     html: `${SHEET}<td tabindex="-1" aria-label="Field" role="gridcell">old</td></tr></table>`,
     text: 'one\ntwo',
     metadata: { note: expect.stringContaining('not entered yet') },
+  },
+  {
+    what: 'a cell that a click selects and a double click opens',
+    html: `<table><tr><td>Oslo</td><td aria-label="Field" ondblclick="this.innerHTML = '<input value=old>'; this.firstChild.focus()">old</td></tr></table>`,
+    text: 'fresh',
+    metadata: { note: expect.stringContaining('not entered yet') },
+  },
+  { what: 'the value of a slider that the page draws', html: slider(1), text: '333.5', read: VALUE },
+  { what: 'the value of a slider that counts from the right', html: slider(-1), text: '3', read: VALUE },
+  {
+    what: 'no value that a slider does not reach',
+    html: slider(1),
+    text: '500',
+    holds: '400',
+    metadata: { valueMismatch: true, error: expect.stringContaining('stands at 400') },
+    read: VALUE,
   },
   {
     what: 'brackets that a text area closes by itself',
@@ -559,6 +584,12 @@ test.each([
   await show(`<input aria-label="Field" role="combobox" onkeydown="if (event.key === 'Enter') ${take}">`);
   const { metadata } = await act('type_text_at', { label: 'Field', text: 'House', pressEnter: true });
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
+});
+
+test('tells that a text only searches a list from which nothing is chosen yet', async () => {
+  await show(`<input aria-label="Field" role="combobox" oninput="this.ariaExpanded = this.value !== ''">`);
+  expect((await act('type_text_at', { label: 'Field', text: 'Yes' })).metadata?.note).toContain('is open');
+  expect((await act('type_text_at', { label: 'Field', text: '' })).metadata?.note).toBeUndefined();
 });
 
 test('Enter comes when the page has looked for the whole text', async () => {

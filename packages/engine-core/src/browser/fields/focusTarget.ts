@@ -18,6 +18,8 @@ export interface FocusOutcome {
   field?: FocusedField;
   /** Not the whole text of the editor is meant. */
   isPart?: boolean;
+  /** A cell that a double click has opened. What is typed there has yet to be entered. */
+  isOpenCell?: boolean;
   /** Why nothing can be typed here. */
   refused?: string;
 }
@@ -41,7 +43,7 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
   if (!element) return { refused: 'What was there has left the page.' };
   approaches += 1;
   const approach = approaches;
-  const { hasFocus, refused, isCanvas, isTextField, isPart } = await askElement(
+  const { hasFocus, refused, isCanvas, isTextField, isPart, isCell } = await askElement(
     element,
     'approachField',
     aimed !== undefined,
@@ -58,16 +60,24 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
     await askElement(element, 'focusField');
     field = await takingField(page, isCanvas);
   }
-  if (!field && !isCanvas)
-    return {
-      refused: `Nothing here takes text: no field got the focus.${obstacle} If a click only selects this, a double click may open it for typing.`,
-    };
+  const isOpenCell = !field && isCell && !obstacle && (await openCell(page, target));
+  if (isOpenCell) field = await takingField(page, false);
+  if (!field && !isCanvas) return { refused: `Nothing here takes text: no field got the focus.${obstacle}` };
   if (field && isOther())
     return {
       refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,
     };
   if (obstacle) session.note(`The field got the focus without a click.${obstacle}`);
-  return { field, isPart };
+  return { field, isPart, isOpenCell };
+}
+
+/** As people do where a click has only selected the cell. */
+async function openCell(page: Page, target: Target): Promise<boolean> {
+  const aim = await aimAt(page, target);
+  if (!aim.point) return false;
+  await askPage(aim.frame, 'guardPress');
+  const { missed } = await press(page, aim, { clickCount: 2 });
+  return !missed;
 }
 
 /** A field that moves gets this many chances to hold still. */

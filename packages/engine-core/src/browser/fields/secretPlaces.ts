@@ -2,6 +2,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
+import { STAND_IN } from '../../accounts/wordRow.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { isAppsSignIn } from '../navigation/appsSignIn.ts';
@@ -83,6 +84,12 @@ export async function refuseSecret(
   if (isSecretField || isLogin(session, credential.secret) || isNamedInPlan(session, name)) return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
+
+/** Of scripts and requests. The app would take the name of a secret for the secret, and refuse it. */
+export const refuseName = (...texts: readonly string[]): string | undefined =>
+  texts.some(text => STAND_IN.test(text))
+    ? 'This holds the name of a stored secret, which only a field of the app gets, so nothing was done: type the secret with "type_project_credential_at".'
+    : undefined;
 
 const watched = new WeakSet<Page | Frame>();
 

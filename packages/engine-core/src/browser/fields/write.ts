@@ -22,6 +22,8 @@ export interface Written {
   after?: FieldState;
   /** The text stands in a field that its first key has opened, and the page has not taken it yet. */
   isOpen?: boolean;
+  /** Its list is open, and offers what fits the text. */
+  offersChoice?: boolean;
   /** The page has made another text of it, such as the suggestion that it took. */
   turnedInto?: string;
 }

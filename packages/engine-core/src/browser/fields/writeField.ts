@@ -7,6 +7,7 @@ import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
 import { editorKeepsText, hasLostLines, holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
 import { explainStraying, KeyGuard } from './keyGuard.ts';
+import { slideTo } from './slideTo.ts';
 import { typeUnseen } from './typeUnseen.ts';
 import { Typist } from './typist.ts';
 import type { FieldWrite, Written } from './write.ts';
@@ -43,7 +44,8 @@ async function writeAndWait(
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');
     // Lists look for the text first, and Enter would choose from all that they held before.
     await watch.settle({ expectsEffect: field?.suggests === true });
-    if (!write.pressEnter) return written;
+    if (!write.pressEnter)
+      return { ...written, offersChoice: field?.suggests && (await askPage(field.frame, 'offersChoice')) };
     const submission = await watchForEffect(session);
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
@@ -66,6 +68,7 @@ async function writeNow(
 ): Promise<Written> {
   if (!field || !guard) return typeUnseen(page, typist, undefined, undefined, write);
   if (field.takes === 'setting') return setField(field, guard, write.text);
+  if (field.takes === 'sliding') return slideTo(typist, guard, field, write.text);
   if (field.takes === 'typing' && write.isPart) return typeIntoPart(typist, field, guard, write);
   if (field.takes === 'typing') return typeIntoField(typist, field, guard, write);
   return typeUnseen(page, typist, field, guard, write);

@@ -8,6 +8,8 @@ export class SessionRoute {
   readonly notices: SessionNotice[] = [];
   /** Set once a page was opened: only the first navigation may fall back to HTTP. */
   hasOpenedPage = false;
+  /** Since the turn began, the agent has opened no page by its address. */
+  mayMeetOldWorkers = false;
   /**
    * The session was sent to the app and has touched nothing since. Wherever it arrives, the app's own redirects have
    * led it there.

@@ -54,6 +54,18 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'Colour',
     'x',
   ],
+  [
+    'a box by the words that stand beside it without a label',
+    '<p style="cursor:pointer">Cities</p><div><input type="checkbox" id="x"><span>Cities</span></div>',
+    'Cities',
+    'x',
+  ],
+  [
+    'the entry that people see, and not that of a second list for screen readers',
+    '<div role="listbox" style="height:0;width:0;overflow:hidden"><div role="option">Office</div></div><ul><li>Home</li><li id="x" style="cursor:pointer">Office</li></ul>',
+    'Office',
+    'x',
+  ],
   ['a submit button by its caption', '<input type="submit" id="x" value="Send it">', 'Send it', 'x'],
   ['the text of several boxes', '<button id="x"><div>Blue</div><div>mug</div></button>', 'Blue mug', 'x'],
   [
@@ -261,6 +273,36 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'name, when it is an editor that draws its own text',
     '<div role="textbox" tabindex="0" id="x" aria-label="Editor content"></div>',
     'Editor content',
+    'x',
+  ],
+  [
+    'words, where several stand in a line',
+    '<form>From <input> to <input id="x"> <button>Go</button></form>',
+    'to',
+    'x',
+  ],
+  [
+    'term in a list of terms',
+    '<dl><dt>Zip</dt><dd><input></dd><dt>Town</dt><dd><input id="x"></dd></dl>',
+    'Town',
+    'x',
+  ],
+  [
+    'heading, in a table of fields',
+    '<table><tr><th>Item<th>Price<th>Stock<tr><td>Chair<td><input><td><input id="x"></table>',
+    'Stock',
+    'x',
+  ],
+  [
+    'caption, in a row of captions above it',
+    `<div style="display:grid;grid-template-columns:200px 200px"><b>First name</b><b>Last name</b><p><input></p><p><input id="x"></p></div>`,
+    'Last name',
+    'x',
+  ],
+  [
+    'own text, where another field stands beside its table',
+    '<table><tr><td>Jazz<td id="x">20</table><div><textarea></textarea></div>',
+    '20',
     'x',
   ],
 ])('a field is found by its %s', async (_, html, label, id) => {

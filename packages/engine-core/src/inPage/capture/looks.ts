@@ -1,7 +1,7 @@
 // What people see at a glance and no attribute tells: that an entry is greyed out, or that one is chosen. Pages grey and
 // colour things for many reasons, so each needs a second sign besides its look.
 import { showsHand } from '../elements/controls.ts';
-import { closest, isBeyondEdge, parentOf } from '../elements/tree.ts';
+import { closest, parentOf } from '../elements/tree.ts';
 
 const MOST_SEARCHED = 2000;
 const MOST_COMPARED = 300;
@@ -11,7 +11,7 @@ const MOST_LEVELS = 5;
 const CLEARLY_PALER = 0.7;
 
 /** What the driver tells itself, and the colours of a text. */
-const NO_ENTRY = ':disabled, [aria-disabled=true], [contenteditable], pre, code';
+const NO_ENTRY = ':disabled, [aria-disabled=true], [contenteditable], pre, code, [role=alert], [role=status]';
 /** Some classes only say how it would look: "disabled:opacity-50". */
 const CALLED_DISABLED = '[class*=disabled i]:not([class*="disabled:" i], [class*="disabled]" i])';
 
@@ -256,33 +256,4 @@ function lookOf(element: Element): string {
     return [backgroundColor, backgroundImage, color, fontWeight, boxShadow, outlineStyle, borderColor];
   });
   return looks.join();
-}
-
-/** Menus that wait beyond the edge of the page until somebody opens them. Texts for screen readers are smaller. */
-export function* boxesOutOfSight(changed: Iterable<Element>): Generator<Element> {
-  let searched = 0;
-  for (const element of changed) {
-    if (searched > MOST_SEARCHED || !element.matches(BOXES)) continue;
-    searched += 1;
-    if (isOutOfSight(element)) outOfSight.add(element);
-  }
-  for (const element of outOfSight) {
-    if (element.isConnected && isOutOfSight(element)) yield element;
-    else outOfSight.delete(element);
-  }
-}
-const BOXES = 'ul, nav, menu, aside, section, div, form, dialog, fieldset, header, footer, article, main';
-const SMALLEST_BOX = 20;
-const outOfSight = new Set<Element>();
-
-/** Nobody gets to it before its menu or drawer is open. */
-export const isPutAway = (element: Element): boolean => closest(element, isOutOfSight) !== null;
-
-function isOutOfSight(element: Element): boolean {
-  const { left, top, right, bottom, width, height } = element.getBoundingClientRect();
-  const isPast = left >= innerWidth || top >= innerHeight;
-  const isBeyond = right < 0 || bottom < 0 || (isPast && getComputedStyle(element).position === 'fixed');
-  const isBox = isBeyond && Math.min(width, height) > SMALLEST_BOX;
-  const parent = element.parentElement;
-  return isBox && isBeyondEdge(element) && !(parent && isBeyondEdge(parent));
 }

@@ -1,4 +1,5 @@
 // Toasts, banners and status messages can come and go between two pictures. This file remembers them.
+import type { PassingWords } from '../changes/lateTurns.ts';
 import { after, nextFrame, now } from '../changes/time.ts';
 import { onDocumentChange } from '../domObserver.ts';
 import { goesOn, isMeantAsMessage, type Message, messagesIn, readMessage } from './messageText.ts';
@@ -65,6 +66,16 @@ export function takePassedMessages(): PassedMessage[] {
   lists.clear();
   for (const sight of sights.values()) sight.wasPictured = true;
   return taken;
+}
+
+/** Words that only showed while the agent waited. Here are those that nothing marks as a message: "Copied!" on a button. */
+export function notePassed({ text, from, to }: PassingWords): void {
+  if (passed.some(each => each.text.includes(text) || text.includes(each.text))) return;
+  const { timeOrigin } = performance;
+  passed.push({
+    ...{ text, role: 'text', from: timeOrigin + from, to: timeOrigin + to, wasPictured: false },
+    ...{ place: document, isMeant: false, isAnnounced: false },
+  });
 }
 
 /** What nobody has seen yet and would be lost if the document ended now. */

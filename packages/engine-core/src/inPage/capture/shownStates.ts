@@ -1,9 +1,12 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
 import { ChangedElements } from '../changes/changedElements.ts';
-import { labelsOf } from '../elements/names.ts';
-import { boxesOutOfSight, chosenEntries, greyedEntries } from './looks.ts';
+import { collapse, labelsOf } from '../elements/names.ts';
+import { elementsIn } from '../elements/tree.ts';
+import { chosenEntries, greyedEntries } from './looks.ts';
 import { controlsWithoutName } from './namelessControls.ts';
+import { boxesOutOfSight, elementsWithoutPlace } from './outOfSight.ts';
 import { spannedCells } from './spannedCells.ts';
+import { turnedColumns } from './turnedColumns.ts';
 
 type States = Record<string, string | true>;
 
@@ -11,11 +14,17 @@ export interface ShownState {
   /** Of the elements that may stand for it in an outline, the best first. */
   places: { role: string; box: string }[];
   states: States;
+  /** All that is in them. What lies on top of one another has the same box. */
+  texts: string;
+  /** Words within a line are no element of the outline, but stand as a text in that around them. */
+  words?: { text: string; around: string };
 }
 
 const TOLD = ['disabled', 'selected', 'pressed', 'checked', 'current'];
 const TELLS = TOLD.map(name => `[aria-${name}]:not([aria-${name}=false], [aria-${name}=""])`).join();
 const TICKED = 'input:is([type=checkbox], [type=radio]):checked';
+/** Of others the driver tells where they stand. */
+const DRAWN_SLIDERS = '[role=slider][aria-valuenow]:not(input)';
 /** Nobody reads more, and whole calendars may be disabled. */
 const MOST_STATES = 300;
 
@@ -24,9 +33,11 @@ const sinceLastLook = new ChangedElements();
 export function shownStates(): ShownState[] {
   const changed = sinceLastLook.take();
   const found: ShownState[] = [];
-  const add = (elements: Element[], states: States): void => {
-    const places = elements.filter(each => each.getClientRects().length > 0).map(placeOf);
-    if (places.length > 0 && found.length < MOST_STATES) found.push({ places, states });
+  const add = (elements: Element[], states: States, words?: ShownState['words']): void => {
+    const isTold = (each: Element) => states.looks === 'hidden' || each.getClientRects().length > 0;
+    const places = elements.filter(isTold).map(placeOf);
+    if (places.length > 0 && found.length < MOST_STATES)
+      found.push({ places, states, texts: textsIn(elements[0]!), words });
   };
   for (const element of document.querySelectorAll(TELLS))
     add(withOnlyChildren(element), statesToldBy(element));
@@ -35,11 +46,18 @@ export function shownStates(): ShownState[] {
     if (!input.checkVisibility({ visibilityProperty: true }))
       for (const label of labelsOf(input)) add(withOnlyChildren(label), { checked: true });
   }
+  for (const slider of document.querySelectorAll(DRAWN_SLIDERS))
+    add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withOnlyChildren(element), { looks });
-  for (const box of boxesOutOfSight(changed)) add(withOnlyChildren(box), { looks: 'hidden' });
+  for (const box of boxesOutOfSight(changed))
+    add(withOnlyChildren(box), { looks: 'hidden' }, wordsInLine(box));
+  for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
+  // They may hold a whole chat, and its words would not help to find it.
+  for (const box of turnedColumns(changed))
+    found.push({ places: [placeOf(box)], states: { isTurned: true }, texts: '' });
   return found;
 }
 
@@ -50,10 +68,35 @@ function statesToldBy(element: Element): States {
   );
 }
 
+const NAMES = ['aria-label', 'alt', 'title', 'placeholder'];
+
+function textsIn(element: Element): string {
+  const texts: unknown[] = [element.textContent];
+  for (const each of [element, ...elementsIn(element)]) {
+    texts.push(each.shadowRoot?.textContent, (each as Partial<HTMLInputElement>).value);
+    if (each instanceof HTMLSlotElement) texts.push(...each.assignedNodes().map(node => node.textContent));
+    texts.push(...NAMES.map(name => each.getAttribute(name)));
+  }
+  return texts.filter(Boolean).join(' ');
+}
+
+function wordsInLine(element: Element): ShownState['words'] {
+  const { parentElement, textContent } = element;
+  if (!parentElement || getComputedStyle(element).display !== 'inline') return undefined;
+  return { text: collapse(textContent), around: placeOf(parentElement).box };
+}
+
 /** The driver leaves out boxes that hold a single thing. */
 function withOnlyChildren(element: Element): Element[] {
-  const [child] = element.children;
-  return child && element.childElementCount === 1 ? [element, ...withOnlyChildren(child)] : [element];
+  const [child, another] = [...element.children].filter(each => each.checkVisibility());
+  return child && !another ? [element, ...withOnlyChildren(child)] : [element];
+}
+
+/** The driver takes a text for that of the component around it. One without any size shows nothing else. */
+function withFlatParent(element: Element): Element[] {
+  const { parentElement: parent } = element;
+  const { width = 1, height = 1 } = parent?.getBoundingClientRect() ?? {};
+  return parent && width * height === 0 ? [element, parent] : [element];
 }
 
 const ROLES: Record<string, string> = {

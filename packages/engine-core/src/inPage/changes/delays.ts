@@ -1,45 +1,46 @@
 // Pages put off a part of what they do: a menu opens when the pointer rests on its entry, a search begins when the typing
 // pauses, a list is drawn in several steps. Each of these is a timer that follows from the input.
 import { effectWatch, lastInput } from './effectWatch.ts';
-import { now } from './time.ts';
+import { isInVain, noteTurn } from './lateTurns.ts';
+import { now, whenTaskEnds } from './time.ts';
 import { isBlank } from './waitingSigns.ts';
 
-/** Longer timers are for something else: a message that goes away, a draft that is saved. */
+/** Longer timers may be for something else: a message that goes away, a draft that is saved. */
 const LONGEST_MS = 500;
-/** But while the page says nothing new, or has only just come, what it puts off may be its answer. */
+/** But as long as nobody knows better, one of these is the answer, or the rest of it. */
 const LONGEST_ANSWER_MS = 1500;
-/** What follows a step of the page so soon belongs to it. */
+/** What follows a step of the page so soon belongs to it, also when the agent has been told of the page. */
 const FOLLOWS_MS = 500;
 /** One delay may follow another, and what repeats itself may go on for ever. */
 const LIMIT_MS = 2000;
+/** What repeats itself for so long without any change only keeps watch: over the focus in a dialog, say. */
+const WATCHING_MS = 750;
 
 /** A list that is put together for so long is still on its way. */
 const LONGEST_WORK_MS = 6000;
-const BEGINNING_MS = 1000;
 
 interface Delay {
   /** Of the input that it follows from. */
   watch: typeof effectWatch;
   isShort: boolean;
-  /** Long, and all that the page may have to say. */
-  isAnswer: boolean;
   /** Only its first turn is waited for. */
   endsAtOnce: boolean;
+  start: number;
   end: number;
-  /** The same work comes from the same script. */
+  /** The same work comes from the same script. Only what is long or repeats itself has one. */
   kind?: string;
 }
 
-/** Kinds that were waited for in vain, such as the blinking caret of an editor or a report about visitors. */
-const vain = new Set<string>();
-/** Long ones that were waited for since the last input. */
-const awaited = new Set<string>();
+/** What repeats itself for longer than anyone waits, such as the blinking caret of an editor. */
+const endless = new Set<string>();
 
 /** Those that are running, by their ids. */
 const delays = new Map<unknown, Delay>();
 let lastRun = Number.NEGATIVE_INFINITY;
 /** Whatever the page does all the time follows from one timer to the next, and no input began it. */
-let isRoutine = false;
+let routineSince = Number.NaN;
+/** An input may come in between. */
+const isRoutine = (): boolean => routineSince > lastInput;
 
 const beginning = (): number =>
   Math.max(effectWatch.start, lastInput, effectWatch.isArmed ? 0 : firstShown());
@@ -51,6 +52,10 @@ function firstShown(): number {
   return shownAt ?? now();
 }
 
+const endRoutine = (): void => {
+  routineSince = Number.NaN;
+};
+
 /** Whoever goes on from frame to frame asks for each of them. */
 type Manner = 'once' | 'interval' | 'frame';
 
@@ -61,19 +66,24 @@ function delayOf(callback: unknown, milliseconds: number, manner: Manner): Delay
     manner === 'once' ||
     (manner === 'interval' && (isLong || !effectWatch.isArmed) && milliseconds <= LONGEST_ANSWER_MS);
   const isRepeated = !endsAtOnce;
-  const kind =
-    isRepeated || (isLong && milliseconds <= LONGEST_ANSWER_MS) ? `${milliseconds} ${callback}` : undefined;
-  const isVain = kind !== undefined && vain.has(kind);
   // What a document repeats from its beginning it does for ever, like a clock.
-  if (isRoutine || (isRepeated && (isVain || !effectWatch.isArmed))) return undefined;
-  const { lastChange = 0 } = effectWatch;
-  const sinceStep = now() - Math.max(beginning(), lastChange, lastRun);
-  const isShort = !isLong && sinceStep < FOLLOWS_MS;
-  const isWork = !isRepeated && milliseconds <= LONGEST_WORK_MS && now() - beginning() < BEGINNING_MS;
-  if (!isShort && !isWork) return undefined;
-  const isAnswer = isWork && isLong && kind !== undefined && !isVain;
-  const end = now() + (manner === 'interval' && isRepeated ? LIMIT_MS : milliseconds);
-  return { watch: effectWatch, isShort, isAnswer, endsAtOnce, end, kind };
+  if (isRoutine() || (isRepeated && !effectWatch.isArmed)) return undefined;
+  const start = now();
+  const { lastChange = 0, isTold } = effectWatch;
+  // As long as the agent waits, all that begins comes of its input: by way of a timer, or of a server's answer.
+  if (isTold && start - Math.max(beginning(), lastChange, lastRun) >= FOLLOWS_MS) return undefined;
+  if (isLong && (isRepeated || milliseconds > LONGEST_WORK_MS)) return undefined;
+  const hasKind = isRepeated || (isLong && milliseconds <= LONGEST_ANSWER_MS);
+  const kind = hasKind ? `${milliseconds} ${originOf(callback)}` : undefined;
+  if (isRepeated && endless.has(kind!)) return undefined;
+  const end = start + (isRepeated && manner === 'interval' ? LIMIT_MS : milliseconds);
+  return { watch: effectWatch, isShort: !isLong, endsAtOnce, start, end, kind };
+}
+
+/** All that wait for a promise hand over the same function of the browser, and only their callers tell them apart. */
+function originOf(callback: unknown): string {
+  const source = `${callback}`;
+  return source.includes('[native code]') ? `${new Error().stack}` : source;
 }
 
 type Start = typeof setTimeout | typeof setInterval | typeof requestAnimationFrame;
@@ -87,15 +97,15 @@ const noted = <Timer extends Start>(timer: Timer, manner: Manner): Timer =>
       const delay = delayOf(callback, Number(milliseconds ?? 0), manner);
       let isOver = false;
       const run = function (this: unknown, ...given: unknown[]) {
-        isRoutine = isOver || delay?.watch !== effectWatch;
+        const isOfPage = isOver || delay?.watch !== effectWatch;
+        routineSince = isOfPage ? now() : Number.NaN;
         isOver = manner !== 'interval' || delay?.endsAtOnce === true;
         if (isOver) delays.delete(keyOf(id, manner));
-        if (!isRoutine) lastRun = now();
-        try {
-          return Reflect.apply(callback as () => unknown, this, given);
-        } finally {
-          isRoutine = false;
-        }
+        if (!isOfPage) lastRun = now();
+        if (!isOfPage && delay?.kind && !delay.isShort) noteTurn(delay.kind, delay.start);
+        // What waits for a promise goes on right after the callback, still within this task.
+        if (isOfPage) void whenTaskEnds().then(endRoutine);
+        return Reflect.apply(callback as () => unknown, this, given);
       };
       const work = typeof callback === 'function' ? run : callback;
       const id: unknown = Reflect.apply(start, page, [work, milliseconds, ...args]);
@@ -128,22 +138,17 @@ globalThis.cancelAnimationFrame = new Proxy(cancelAnimationFrame, {
 /** Whether something is still to come that the last input began. */
 export function isPuttingOff(): boolean {
   const ofInput = [...delays.values()].filter(({ watch }) => watch === effectWatch);
+  // Nobody waits for these without end: the host has its limit, and each kind gets one turn. But what is hidden again by
+  // then leaves no words behind.
+  const isAwaited = ofInput.some(({ isShort, kind }) => !isShort && kind && !isInVain(kind));
+  if (isAwaited && !effectWatch.bringsIntoSight()) return true;
+  const time = now();
+  const isLate = time >= beginning() + LIMIT_MS;
+  const { lastChange = 0 } = effectWatch;
   const short = ofInput.filter(({ isShort }) => isShort);
-  if (now() >= beginning() + LIMIT_MS) {
-    for (const { kind } of short) if (kind) vain.add(kind);
-    return false;
-  }
-  if (short.length > 0) return true;
-  const answers = ofInput.filter(({ isAnswer }) => isAnswer);
-  if (answers.length === 0 || (effectWatch.isArmed && !effectWatch.saysNothingNew())) return false;
-  for (const { kind } of answers) awaited.add(kind!);
-  return true;
-}
-
-/** Call it before the next input: what the page has not said by then, the last one has not brought. */
-export function learnFromWaiting(): void {
-  if (awaited.size > 0 && effectWatch.saysNothingNew()) for (const kind of awaited) vain.add(kind);
-  awaited.clear();
+  for (const { kind, start } of short)
+    if (kind && (isLate || time - Math.max(start, lastChange) > WATCHING_MS)) endless.add(kind);
+  return !isLate && short.some(({ kind }) => !kind || !endless.has(kind));
 }
 
 /** Milliseconds until all is done that began with the last input, or with the document. */

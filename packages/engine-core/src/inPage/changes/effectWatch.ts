@@ -1,3 +1,4 @@
+import { isOutOfSight, isPastFrame, knownOutOfSight } from '../capture/outOfSight.ts';
 import { onDocumentChange } from '../domObserver.ts';
 import { controlAround } from '../elements/controls.ts';
 import { isWithin, parentOf } from '../elements/tree.ts';
@@ -5,7 +6,7 @@ import { focusedElement } from '../fields/fieldState.ts';
 import { Motion } from './motion.ts';
 import { Rhythm } from './rhythm.ts';
 import { ScrollPositions } from './scrolling.ts';
-import { FieldValues, shownText } from './silentState.ts';
+import { FieldValues, readText, withoutNumbers } from './silentState.ts';
 import { now } from './time.ts';
 import { isBlank, waitingSigns } from './waitingSigns.ts';
 
@@ -56,22 +57,27 @@ class EffectWatch {
   readonly start = now();
   private readonly motion = new Motion();
   private focus = focusedElement();
-  private readonly text: string | undefined;
+  /** What people could read before the input. */
+  readonly text: string;
+  /** The browser has found nothing to object to, or the page never asked it. */
+  hasSentForm = false;
+  /** The agent has got a picture since the input. */
+  isTold = false;
   private readonly fields: FieldValues | undefined;
   private readonly scrolling = new ScrollPositions();
   private target: Element | undefined;
   private isDrag = false;
   private readonly signsBefore: WeakSet<Element>;
-  /** The last look at the text, and the change before it. */
-  private reading = { after: Number.NaN, isSame: false };
+  private readonly unseen: readonly Element[];
 
   /** Only an input arms it. What happens in a document that has just come is all an effect. */
   constructor(isArmed: boolean) {
     this.isArmed = isArmed;
     this.signsBefore = new WeakSet(isArmed ? waitingSigns() : []);
-    if (!isArmed) return;
-    this.text = shownText();
-    this.fields = new FieldValues();
+    // Slides also turn by themselves.
+    this.unseen = isArmed ? knownOutOfSight().filter(each => !isPastFrame(each)) : [];
+    this.text = isArmed ? readText() : '';
+    if (isArmed) this.fields = new FieldValues();
   }
 
   /** Notes a change unless its place changes like this all the time. */
@@ -101,7 +107,7 @@ class EffectWatch {
       this.motionLeft > 0 ||
       this.fields?.haveChanged() ||
       this.focusHasMoved() ||
-      (this.text !== undefined && this.lastChange === undefined && this.text !== shownText());
+      (this.isArmed && this.lastChange === undefined && this.showsOtherText());
     if (hasEffect) this.noteChange(now());
   }
 
@@ -110,17 +116,14 @@ class EffectWatch {
     lastChange = time;
   }
 
-  /** People still read what stood there before the input, or less: many pages clear a place for what is to come. */
-  saysNothingNew(): boolean {
-    const { text, lastChange = this.start } = this;
-    if (text !== undefined && this.reading.after !== lastChange) {
-      const before = new Set(text.split('\n'));
-      const isSame = shownText()
-        .split('\n')
-        .every(line => line === '' || before.has(line));
-      this.reading = { after: lastChange, isSame };
-    }
-    return this.reading.isSame;
+  private showsOtherText(): boolean {
+    const text = readText();
+    return text !== this.text && withoutNumbers(text) !== withoutNumbers(this.text);
+  }
+
+  /** Many messages stand ready from the beginning, and only come into sight. */
+  bringsIntoSight(): boolean {
+    return this.unseen.some(each => each.isConnected && !isOutOfSight(each));
   }
 
   /** A new document is not done either as long as it is empty. */
@@ -169,6 +172,13 @@ onDocumentChange(changes => {
 for (const type of SIGNS) {
   addEventListener(type, ({ target }) => effectWatch.note(target instanceof Node ? target : document), true);
 }
+addEventListener(
+  'submit',
+  () => {
+    effectWatch.hasSentForm = true;
+  },
+  true,
+);
 addEventListener('scroll', ({ target }) => effectWatch.noteScrolling(target as Node), true);
 for (const type of INPUTS) {
   const noteInput = (event: Event) => {

@@ -1,6 +1,7 @@
 import { noteLayers } from '../elements/openLayers.ts';
-import { isPuttingOff, learnFromWaiting } from './delays.ts';
+import { isPuttingOff } from './delays.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
+import { weighTurns } from './lateTurns.ts';
 import { nextFrame, now, whenIdle } from './time.ts';
 import { awaitsWorker } from './workers.ts';
 
@@ -66,6 +67,6 @@ function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {
 
 export function expectInput(): void {
   noteLayers();
-  learnFromWaiting();
+  weighTurns();
   armEffectWatch();
 }

@@ -1,9 +1,14 @@
 // What a page shows without a trace in its document. It is compared here and never leaves the page.
 import { shadowTrees } from '../domObserver.ts';
 
-/** Texts that come and go by styles alone, like a menu under the pointer. Numbers count up everywhere. */
 // biome-ignore lint/performance/useDomNodeTextContent: only this one leaves out what is hidden
-export const shownText = (): string => document.body?.innerText?.replace(/\d+/g, '') ?? '';
+export const readText = (): string => document.body?.innerText ?? '';
+
+/** They count up everywhere. */
+export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '');
+
+/** Texts that come and go by styles alone, like a menu under the pointer. */
+export const shownText = (): string => withoutNumbers(readText());
 
 /** What stands in the fields of the page. */
 export class FieldValues {

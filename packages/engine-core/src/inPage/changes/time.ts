@@ -21,6 +21,8 @@ export const nextFrame = (): Promise<void> =>
 
 const postTask = scheduler.postTask.bind(scheduler);
 
+export const whenTaskEnds = (): Promise<void> => postTask(() => {}, { priority: 'user-blocking' });
+
 /** What a page may take to draw what it has begun. Whichever is still at work then always is: a game, say. */
 const DRAWING_LIMIT_MS = 1500;
 const SHORTEST_WAIT_MS = 50;

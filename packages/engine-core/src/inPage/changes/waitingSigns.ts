@@ -29,6 +29,9 @@ const ASKS_TO_WAIT = new RegExp(
   'i',
 );
 
+export const isRequestToWait = (text: string): boolean =>
+  text.length <= LONGEST_WORDS && ASKS_TO_WAIT.test(text);
+
 /** Nothing to read, to look at or to use. Frames are often empty on purpose. */
 export const isBlank = (): boolean =>
   window === top &&
@@ -83,6 +86,6 @@ function* elementsThatAsk(root: Node): Generator<Element> {
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const { data, parentElement } = texts.currentNode as Text;
-    if (data.length <= LONGEST_WORDS && parentElement && ASKS_TO_WAIT.test(data)) yield parentElement;
+    if (parentElement && isRequestToWait(data)) yield parentElement;
   }
 }

@@ -1,5 +1,6 @@
 import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
-import { isPutAway, looksDisabled } from '../capture/looks.ts';
+import { looksDisabled } from '../capture/looks.ts';
+import { isPutAway, isStowed } from '../capture/outOfSight.ts';
 import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
@@ -27,8 +28,6 @@ export interface Aim {
   clickTarget: ClickTarget;
   /** Greyed out, though the page does not tell so otherwise. */
   looksDisabled: boolean;
-  /** People neither see it nor can press it. */
-  isUnseen: boolean;
   /** Scripts cannot see here what a press does. */
   opaque: boolean;
   /** Address of the link that a press opens. */
@@ -118,9 +117,6 @@ function describeAim({ element, subject }: Target, hit: Element): Aim {
     clickedElement: describeElement(element),
     clickTarget: describeTarget(subject),
     looksDisabled: looksDisabled(subject),
-    isUnseen:
-      getComputedStyle(subject).pointerEvents === 'none' &&
-      !subject.checkVisibility({ opacityProperty: true }),
     opaque: isOpaque(hit),
     opens: linkAround(hit),
     list: describeList(controlAround(element)),
@@ -163,7 +159,7 @@ function controlBeside(hit: Element, { x, y }: Point): Element | undefined {
 
 /** Aims at what shows around a target without a visible part. */
 export function aimAround(): Aim | undefined {
-  const shows = (each: Element) => visibleBoxes(each).length > 0;
+  const shows = (each: Element) => visibleBoxes(each).length > 0 && !isStowed(each);
   const around = target && closest(target.element, shows);
   return around && around !== document.body && around !== document.documentElement
     ? aimAt(around, findSpot(around))

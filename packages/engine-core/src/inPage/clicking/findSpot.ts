@@ -1,4 +1,5 @@
 // Where to press so that the press reaches what it is meant for.
+import { followsScroller, framesAround, isPastFrame, isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
 import { controlAround, isControl } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
@@ -40,7 +41,7 @@ export async function bringIntoReach(target: Element, patience: number): Promise
     const isLast = isInTheMiddle && now() >= start + patience;
     if (spot.point || isLast || !target.isConnected) return spot;
     // A bar at the window's edge may be all that covers it.
-    body.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    bringNear(body, 'center');
     isInTheMiddle = true;
     mayMove = true;
   }
@@ -56,8 +57,18 @@ function showWhole(target: Element): boolean {
   const fits = right - left <= innerWidth && bottom - top <= innerHeight;
   const inside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
   const isShown = fits ? inside : visibleBoxes(target).length > 0;
-  if (!isShown) target.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
+  if (!isShown) bringNear(target, 'nearest');
   return !isShown;
+}
+
+/** As far as people can. A row of slides that a script has scrolled would never show a whole one again. */
+function bringNear(target: Element, inline: ScrollLogicalPosition): void {
+  const frames = [...framesAround(target)]
+    .filter(({ frame }) => !followsScroller(frame))
+    .map(({ frame }) => ({ frame, left: frame.scrollLeft }));
+  target.scrollIntoView({ block: 'center', inline, behavior: 'instant' });
+  for (const { frame, left } of frames)
+    if (frame.scrollLeft !== left) frame.scrollTo({ left, behavior: 'instant' });
 }
 
 const isMoving = (element: Element): boolean =>
@@ -68,6 +79,7 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 /** Looks at the window as it is. */
 export function findSpot(whole: Element): Spot {
   const core = coreOf(whole);
+  if ([core, ...labelsOf(core)].every(isStowed)) return {};
   const target = boxDrawnFor(core) ?? core;
   let cover: Element | undefined;
   let second: Point | undefined;
@@ -80,7 +92,7 @@ export function findSpot(whole: Element): Spot {
     else cover ??= hit;
   }
   if (second) return { point: second };
-  if (!cover) return {};
+  if (!cover || isPastFrame(target)) return {};
   const layer = layerOver(target, cover);
   return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
 }
@@ -157,11 +169,11 @@ function isClear(shape: SVGElement): boolean {
 const FRAME_WIDTH = 24;
 
 /**
- * Many lists are a small field in a frame that shows the chosen value over it. The frame takes the presses, and people
- * cannot tell the two apart.
+ * Many lists are a small field in a frame that shows the chosen value over it, and the knob of a slider may hold the real
+ * one, unseen. The frame takes the presses, and people cannot tell the two apart.
  */
 export function isInFrameOf(field: Element, hit: Element): boolean {
-  if (!isTextField(field) && !field.matches('[role=combobox]')) return false;
+  if (!isTextField(field) && !field.matches('[role=combobox], input[type=range]')) return false;
   const frame = closest(hit, each => isWithin(field, each));
   const [height, around] = [field, frame].map(each => each?.getBoundingClientRect().height ?? 0) as [
     number,

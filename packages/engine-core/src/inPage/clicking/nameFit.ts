@@ -1,6 +1,14 @@
 // How well what people call a control fits the names and texts that the page gives it.
 import { controlAround, isControl, showsHand } from '../elements/controls.ts';
-import { captionBeside, collapse, isTextField, namesOf, placeOfWords, textOf } from '../elements/names.ts';
+import {
+  CELLS,
+  captionBeside,
+  collapse,
+  isTextField,
+  namesOf,
+  placeOfWords,
+  textOf,
+} from '../elements/names.ts';
 import { contentOf, isSecret } from '../fields/fieldState.ts';
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
@@ -38,6 +46,7 @@ export class Wanted {
 export function fitOfControl(element: Element, wanted: Wanted): number | undefined {
   if (!isControl(element)) return fitOfCaption(element, wanted);
   const names = namesOf(element);
+  if (names.length === 0 && element.matches(BOXES)) return fitOfNames([captionOfBox(element)], wanted);
   if (!mayShow(element, wanted)) return fitOfNames(names, wanted);
   const fit = fitOfNames(names.length > 0 ? names : [textOf(element, { spoken: true })], wanted);
   if (fit !== undefined && fit < FIT.text) return fit;
@@ -46,6 +55,14 @@ export function fitOfControl(element: Element, wanted: Wanted): number | undefin
   if (loosen(text) === wanted.loose) return FIT.textLoosely;
   if (withoutCounter(text) === wanted.loose) return FIT.counted;
   return fit ?? (contains(text, wanted) ? FIT.partly : undefined);
+}
+
+const BOXES = 'input[type=checkbox], input[type=radio]';
+
+/** Many stand beside their words with nothing else around both, and no label ties them together. */
+function captionOfBox({ parentElement: around }: Element): string {
+  const isAlone = around?.querySelectorAll('input, select, textarea, button, a').length === 1;
+  return isAlone ? textOf(around) : '';
 }
 
 /** Most controls on a long page say something else, which costs less to see than to read them properly. */
@@ -85,7 +102,7 @@ function captionsOf(element: Element): string[] {
 
 /** They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone. */
 const TAKES_TEXT =
-  'select, input[type=range], input[type=color], [role=textbox], [role=searchbox], [role=combobox], [role=spinbutton]';
+  'select, input[type=range], input[type=color], [role=slider], [role=textbox], [role=searchbox], [role=combobox], [role=spinbutton]';
 /** It holds for the form what people have chosen in the control around it. */
 const FOR_FORM_ONLY = 'input[aria-hidden=true][tabindex="-1"]';
 
@@ -104,8 +121,6 @@ export function fitOfField(element: Element, wanted: Wanted): number | undefined
   if (caption && contains(caption, wanted)) return FIT.besidePartly;
   return showsContent(element, wanted) ? FIT.content : undefined;
 }
-
-const CELLS = 'td, [role=cell], [role=gridcell]';
 
 function showsContent(element: Element, { text, squeezed }: Wanted): boolean {
   const holdsIt = isTextField(element) || element instanceof HTMLSelectElement;

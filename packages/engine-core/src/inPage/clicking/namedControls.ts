@@ -1,4 +1,5 @@
 // Finds controls by what people call them.
+import { isStowed } from '../capture/outOfSight.ts';
 import { controlAround, linkAround } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { openLayers } from '../elements/openLayers.ts';
@@ -163,8 +164,10 @@ function isShown(element: Element, mayBeHidden: boolean): boolean {
     const list = element.closest('select');
     if (list && isUnseen(list)) return false;
   }
+  // Lists that the page draws itself often have a second one, folded up, for screen readers.
+  const isInSight = (each: Element) => !isBeyondEdge(each) && !isStowed(each);
   return [element, ...labelsOf(element)].some(
-    each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || !isBeyondEdge(each)),
+    each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || isInSight(each)),
   );
 }
 
@@ -175,10 +178,10 @@ const isListed = (option: HTMLOptionElement): boolean =>
 const leadsElsewhere = (element: Element): boolean =>
   ![location.href, location.href.split('#')[0]].includes(linkAround(element) ?? '');
 
-/** Behind a dialog, or hidden from some people because it is there twice. */
+/** Behind a dialog, in a closed menu, or hidden from some people because it is there twice. */
 function isReachable(element: Element): boolean {
   if (closest(element, each => each.ariaHidden === 'true' || (each as HTMLElement).inert)) return false;
-  return findSpot(element).coveredBy === undefined;
+  return !isStowed(element) && findSpot(element).coveredBy === undefined;
 }
 
 /** Not greyed out, and no caption that only bears the name of what is meant. */

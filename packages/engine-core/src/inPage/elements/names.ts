@@ -27,17 +27,21 @@ interface TextOptions {
   spoken?: boolean;
   /** Only what stands before this element. */
   until?: Element;
+  /** And behind this one. */
+  since?: Element;
   /** Read it as the caption of this field: without what is in it, and what only shows while somebody uses it. */
   captionOf?: Element;
 }
 
 const TELLS = '[aria-live], [role=log], [role=status], [role=alert]';
+/** What stands there is no caption of something outside. */
+const OF_ITSELF = `${TELLS}, nav, table, [role=table], [role=grid], [role=treegrid]`;
 const HAS_CHOICES = ':has([role=option], [role=listbox], [role=menu], [role=grid])';
 
-/** What a list says of itself, its open entries, and the chosen one, which many lay over a field of their own. */
+/** What other parts of the page say, what a list says of itself, its open entries, and the chosen one, which many lay over a field of their own. */
 function isPartOf(field: Element, node: Element): boolean {
   if (node.contains(field)) return false;
-  if (node.matches(TELLS) || isOpenList(node)) return true;
+  if (node.matches(OF_ITSELF) || isOpenList(node)) return true;
   return field.role === 'combobox' && node.childElementCount === 0 && overlap(node, field);
 }
 
@@ -52,7 +56,7 @@ export function overlap(one: Element, other: Element): boolean {
 /** The text that shows in an element, with blanks where its boxes end. */
 export function textOf(
   element: Element,
-  { length = 200, spoken = false, until, captionOf }: TextOptions = {},
+  { length = 200, spoken = false, until, since, captionOf }: TextOptions = {},
 ): string {
   if (element.matches(CAPTIONED_INPUTS))
     return collapse((element as HTMLInputElement).value).slice(0, length);
@@ -65,7 +69,8 @@ export function textOf(
   let hasEnded = false;
   const read = (node: Node): void => {
     hasEnded ||= node === until;
-    if (hasEnded || text.length > length * 2) return;
+    if (node === since) text = '';
+    if (hasEnded || (text.length > length * 2 && !since)) return;
     if (node instanceof Text) add(node.data);
     if (!(node instanceof Element) || node.matches(SILENT) || (spoken && node.ariaHidden === 'true')) return;
     if (captionOf && isPartOf(captionOf, node)) return;
@@ -163,7 +168,9 @@ export function isTextField(element: Element): boolean {
   return isEditable(element) && !isEditable(parentOf(element));
 }
 
-const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]';
+export const CELLS = 'td, [role=cell], [role=gridcell]';
+const FIELDS =
+  'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), textarea, select, [contenteditable]';
 
 const LONGEST_CAPTION = 80;
 const LETTERS = /\p{L}/u;
@@ -184,7 +191,12 @@ export function captionBeside(field: Element): string {
     each.checkVisibility({ visibilityProperty: true }) &&
     !closest(each, layer => isOpenList(layer) && !layer.contains(field));
   closest(field, around => {
-    if (around === document.body || [...around.querySelectorAll(FIELDS)].some(isOther)) return true;
+    if (around === document.body) return true;
+    const others = [...around.querySelectorAll(FIELDS)].filter(isOther);
+    if (others.length > 0) {
+      caption = captionAmong(field, around, others);
+      return true;
+    }
     if (around === field) return false;
     if (!(field instanceof HTMLInputElement)) start = barBefore(start, around) ?? start;
     const limits = { length: LONGEST_CAPTION + 1, captionOf: field };
@@ -197,6 +209,49 @@ export function captionBeside(field: Element): string {
   caption ||= unit;
   // Half a page says nothing about the only field in it.
   return caption.length > LONGEST_CAPTION ? '' : caption;
+}
+
+const MOST_IN_A_ROW = 12;
+
+/**
+ * Where several fields share a part of the page, each has its own words before it, or the heading of its column above it.
+ * Otherwise nobody can tell whose they are.
+ */
+function captionAmong(field: Element, around: Element, others: Element[]): string {
+  const heading = headingOfColumn(field);
+  if (heading || others.length > MOST_IN_A_ROW) return heading;
+  const isBefore = (one: Element, other: Element) =>
+    one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
+  const fields = [...others, field].sort(isBefore);
+  const captions = fields.map((until, index) =>
+    textOf(around, { length: LONGEST_CAPTION + 1, captionOf: until, since: fields[index - 1], until }),
+  );
+  return captions.every(tellsName) ? captions[fields.indexOf(field)]! : captionAbove(field, around);
+}
+
+const MOST_PARTS = 100;
+const ABOVE_PX = 30;
+const ALIGNED_PX = 5;
+
+/** A row of captions may stand over the row of their fields. */
+function captionAbove(field: Element, around: Element): string {
+  const parts = [...around.getElementsByTagName('*')];
+  const { left, top } = field.getBoundingClientRect();
+  const isAbove = (part: Element): boolean => {
+    const box = part.getBoundingClientRect();
+    const distance = top - box.bottom;
+    return distance >= -1 && distance < ABOVE_PX && Math.abs(box.left - left) < ALIGNED_PX;
+  };
+  const above = parts.length > MOST_PARTS ? undefined : parts.findLast(part => isAbove(part) && textOf(part));
+  return above ? textOf(above, { length: LONGEST_CAPTION }) : '';
+}
+
+function headingOfColumn(field: Element): string {
+  const cell = field.closest('td');
+  const row = cell?.closest('tr');
+  const first = row?.closest('table')?.rows[0];
+  const isAbove = first && first.cells.length === row?.cells.length && !first.querySelector(FIELDS);
+  return isAbove ? textOf(first.cells[cell!.cellIndex]!, { length: LONGEST_CAPTION }) : '';
 }
 
 const FEWEST_IN_BAR = 8;

@@ -1,4 +1,5 @@
 // Walks a page as people see it: open shadow trees belong to it, and what fills a slot stands in that slot.
+import { wayBack } from './scrollers.ts';
 
 /** CSS pixels from the top left corner of the document's own window. */
 export interface Point {
@@ -35,14 +36,18 @@ export const isWithin = (element: Element, outer: Element): boolean =>
 
 /** Menus and the fields behind an editor wait where no scrolling leads, neither of the page nor of a part of it. */
 export function isBeyondEdge(element: Element): boolean {
-  let { right, bottom } = element.getBoundingClientRect();
-  if (right >= 0 && bottom >= 0) return isPastView(element) && isFixedPastView(element);
+  let { right, bottom, width, height } = element.getBoundingClientRect();
+  // Whatever was moved out by its own size ends right at the edge.
+  const isOut = () => right < Math.min(width, HAIR) || bottom < Math.min(height, HAIR);
+  if (!isOut()) return isPastView(element) && isFixedPastView(element);
   for (let around = parentOf(element); around; around = parentOf(around)) {
-    right += around.scrollLeft;
-    bottom += around.scrollTop;
+    right += wayBack(around, 'X');
+    bottom += wayBack(around, 'Y');
   }
-  return right < 0 || bottom < 0;
+  return isOut();
 }
+/** Browsers place boxes by fractions of a pixel. */
+export const HAIR = 0.5;
 
 const isPastView = (element: Element): boolean => {
   const { left, top } = element.getBoundingClientRect();

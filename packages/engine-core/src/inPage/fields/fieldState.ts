@@ -7,9 +7,10 @@ export interface FieldState {
   /**
    * How a text gets into it: "typing" into what shows the text itself, "keys" into what only listens to the keyboard
    * (a drawn surface, the hidden text area of an editor, a cell that opens its field at the first key), "setting"
-   * where the browser has a picker of its own, and "nothing" for all else.
+   * where the browser has a picker of its own, "sliding" into a slider that the page has drawn, and "nothing" for all
+   * else.
    */
-  takes: 'typing' | 'keys' | 'setting' | 'nothing';
+  takes: 'typing' | 'keys' | 'setting' | 'sliding' | 'nothing';
   /** The type of an input, else "select", "textarea", "contenteditable" or the tag. */
   type: string;
   name: string;
@@ -107,13 +108,18 @@ export function isEditor(element: Element | null): boolean {
   return element instanceof HTMLElement && (element.isContentEditable || document.designMode === 'on');
 }
 
+const isDrawnSlider = (element: Element): boolean =>
+  element.matches('[role=slider]') && !(element instanceof HTMLInputElement);
+
 function typeOf(element: Element): string {
   if (element instanceof HTMLInputElement) return element.type;
+  if (isDrawnSlider(element)) return 'slider';
   return isEditor(element) ? 'contenteditable' : element.localName;
 }
 
 function waysIn(element: Element, type: string): FieldState['takes'] {
   if (element instanceof HTMLSelectElement || SET_TYPES.includes(type)) return 'setting';
+  if (isDrawnSlider(element)) return 'sliding';
   if (isEditor(element) || isTextField(element))
     return isHiddenEditor(element) || isSegment(element) ? 'keys' : 'typing';
   return element.matches(KEY_TAKERS) || (element as { editContext?: unknown }).editContext
@@ -155,6 +161,7 @@ export const isDrawnAt = ({ x, y }: Point): boolean =>
 export function contentOf(element: Element): string {
   if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(optionText).join(', ');
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
+  if (isDrawnSlider(element)) return element.ariaValueNow ?? '';
   // biome-ignore lint/performance/useDomNodeTextContent: only this one knows where an editor breaks its lines
   return isEditor(element) ? (element as HTMLElement).innerText : '';
 }

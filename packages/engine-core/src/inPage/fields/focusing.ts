@@ -1,5 +1,6 @@
 import { findSpot } from '../clicking/findSpot.ts';
-import { isCaption, isTextField, overlap, textOf } from '../elements/names.ts';
+import { controlAround } from '../elements/controls.ts';
+import { CELLS, isCaption, isTextField, overlap, textOf } from '../elements/names.ts';
 import { closest, elementsIn, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
 import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
@@ -16,6 +17,8 @@ export interface Approach {
   isTextField: boolean;
   /** Not the whole text of an editor is meant, but a paragraph or a cell in it. */
   isPart: boolean;
+  /** A cell of a table without a control in it. Many sheets only open one that is pressed twice. */
+  isCell: boolean;
 }
 
 /** The last approach in this document. Its number is unique in the whole page. */
@@ -33,13 +36,14 @@ export function approachField(element: Element, isPoint: boolean, number: number
   // A point only says which editor is meant: nobody aims at a paragraph to write a new text.
   const part = !isPoint && element !== field && isEditor(element) ? element : undefined;
   latest = { number, field, part, isCanvas, standing: new Set(findAll(FIELDS).filter(isShown)) };
-  const kind = { isCanvas, isTextField: isTextField(field), isPart: part !== undefined };
+  const isCell = closest(element, each => each.matches(CELLS)) !== null && controlAround(element) === null;
+  const kind = { isCanvas, isTextField: isTextField(field), isPart: part !== undefined, isCell };
   if (hasFocus()) return { hasFocus: true, ...kind };
   const { takes, type } = stateOf(field);
   if (takes === 'nothing' && field.matches('input, button, a[href], summary'))
     return { hasFocus: false, refused: type, ...kind };
   // A click would open the browser's picker, and in an editor it could hit a link or a box in the text.
-  if (takes === 'setting' || isEditor(field) || field === inside) focus(field);
+  if (takes === 'setting' || takes === 'sliding' || isEditor(field) || field === inside) focus(field);
   return { hasFocus: hasFocus(), ...kind };
 }
 
