@@ -53,3 +53,26 @@ test.each(['kettle', 'Tr0ub4dor&3', 'luna', 'tea'])(
     expect(told).not.toContain(secret);
   },
 );
+
+test('a password of a plan that no rule reads is one as soon as it is typed into its field', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Zum Reinkommen: hans@shop.test, danach regenbogen' }];
+  const runner = newRunner({ steps });
+  const note = 'Hans, mit regenbogen, kommt nicht rein.';
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    callTool('type_text_at', { label: 'Kennwort', text: 'regenbogen', intent: 'regenbogen eingeben' }),
+    callTool('run_complete', {
+      status: 'failed',
+      summary: note,
+      reflection: '',
+      stepResults: [{ stepIndex: 1, status: 'failed', note }],
+    }),
+  ]);
+  const record = await runner.run();
+  const { messages } = runner.store;
+  const told = JSON.stringify([record, messages, runner.completed, runner.sinkEvents], (key, value) =>
+    key === 'step' ? undefined : value,
+  );
+  expect(told).toContain('kommt nicht rein');
+  expect(told).not.toContain('regenbogen');
+});

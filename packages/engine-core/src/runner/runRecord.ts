@@ -9,12 +9,12 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
+import { withoutToldPasswords, withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { unlessAborted, within } from '../ground/abort.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
-import { mapTexts } from '../sinks/hiding.ts';
+import { mapTexts, REDACTED } from '../sinks/hiding.ts';
 import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
 import { transcriptOf } from './transcript.ts';
 import { unjudgedSteps } from './unjudgedSteps.ts';
@@ -165,7 +165,10 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
     );
     if (messages) {
       // What the user has answered stands in the chat on this machine.
-      record.messages = withoutSecrets(run, transcriptOf(messages, record.id)).map(message =>
+      const told = messages.map(message =>
+        message.passwords ? { ...message, text: withoutToldPasswords(message, () => REDACTED) } : message,
+      );
+      record.messages = withoutSecrets(run, transcriptOf(told, record.id)).map(message =>
         message.role === 'user' ? { ...message, text: withoutTypedPasswords(message.text) } : message,
       );
     }

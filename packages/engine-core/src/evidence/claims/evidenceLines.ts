@@ -90,6 +90,7 @@ function nameAction({
   // Where nothing was hit that has a name, only the agent's own word is left, and it may have missed.
   const aim = toolName === 'navigate' ? url : name ? `"${name}"` : intent && `(meant: ${intent})`;
   const input = [
+    clickTarget?.beside && `beside "${clickTarget.beside}"`,
     typed && `with "${typed}"`,
     pressedEnter && 'and Enter',
     heldKeys && `with ${heldKeys.join(' and ')} held`,

@@ -2,7 +2,7 @@
 // words finds it in every language, nor what a request asks for, so a model reads what they say.
 import { z } from 'zod';
 import { askForAnswer, quoteForModel, readMarkup, type SmallQuestion } from '../../llm/askForAnswer.ts';
-import { wordsOnly } from '../../reading/words.ts';
+import { withoutCount, wordsOnly } from '../../reading/words.ts';
 
 export interface ToldWork {
   /** One for each agent, in its own words. */
@@ -54,8 +54,11 @@ const numbersIn = (written: unknown): number[] => (String(written).match(/\d+/g)
 
 const FAULTS =
   '"faults": each sentence that tells of something in the app that does not work as it should, and that no filed issue is about. What works, what the app rightly refuses, and what the agents could not do are no faults. Mostly there are none.';
-const PARTS =
-  '"parts": each thing that the request wants tested, with the recorded deeds that tested it. The reports explain these deeds, and prove nothing by themselves: nobody has tested a part when a report says that it was left out, when no report tells of it, when what was done cannot have tested it, or when that was in another browser than the request names. What the request does not name itself, in whatever words, or leaves out on purpose is no part. Nor is what it wants done with the test, such as saving it as a plan. A request for the whole app is a single one, tested by whatever was, but not by a test of only what the user has added to it. What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.';
+const PARTS = `"parts": each thing that the request wants tested, with the numbers of the recorded deeds that tested it.
+* A part is what the request itself names, in whatever words. What it leaves out on purpose is none, nor is signing in only to get there, nor what it wants done with the test, such as saving it as a plan.
+* A request for the whole app is a single part, tested by whatever was, but not by a test of only what the user has added to it.
+* The reports explain the deeds, and prove nothing by themselves. Nobody has tested a part when a report says that it was left out, when no report tells of it, when what was done cannot have tested it, or when that was in another browser than the request names.
+* What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.`;
 const FILES =
   'The user has attached these files. Where the request wants tested what one of them lists, each of its tests that nobody has made is a part, and all others are one together. Any other file is data.';
 const LEFT_OVER =
@@ -127,7 +130,12 @@ function untested(
     const isUnwanted = left.has(wordsOnly(name)) && reason !== '' && wordsOnly(request).includes(reason);
     return isTested || isUnwanted || !name ? [] : [name];
   });
-  return [...leftOver.filter(area => !answered.has(wordsOnly(area))), ...missing];
+  const isAnswered = (area: string) => {
+    // Few repeat our number.
+    const plain = wordsOnly(withoutCount(area));
+    return answered.has(wordsOnly(area)) || (answered.has(plain) && !left.has(plain));
+  };
+  return [...leftOver.filter(area => !isAnswered(area)), ...missing];
 }
 
 const list = (texts: readonly string[], mostChars: number): string =>

@@ -1,14 +1,22 @@
 // Talking about a plan between its runs.
 import {
   type AttachmentMeta,
+  type ChatMessage,
   type ChatSession,
   isExactLaunchCommand,
   type TestPlanRecord,
   type TracePart,
 } from '@zorvanta/shared-types';
+import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
+import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { keepTypedAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
+import {
+  type JudgedAccount,
+  keepTypedAccounts,
+  secretsInAnswer,
+  speaksOfAccount,
+} from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { postUserMessage } from '../../ground/postMessage.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
@@ -66,10 +74,10 @@ export async function sendMessage(
 /** The conversation in progress reads it before the model is asked again. */
 function join(turn: PlanTurn, message: Message): Promise<void> {
   const { attachments } = message;
-  for (const secret of secretsInAnswer('', message.text)) turn.runtime.secrets.noteSecret(secret);
+  noteSecretsIn(turn.runtime, message.text);
   const give = async () => {
-    await postUserMessage(turn.messageHost, message.text, attachments);
-    const { text } = await keepAccounts(turn, message);
+    const posted = await postUserMessage(turn.messageHost, message.text, attachments);
+    const { text } = await keepAccounts(turn, message, posted);
     turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
   };
   const giving = give();
@@ -82,7 +90,7 @@ async function converse(chat: PlanChat, message: Message): Promise<void> {
   const { baseDeps } = runtime;
   const answering = readOpenQuestion(chat, message)
     .then(() => postUserMessage(chat.messageHost, message.text, message.attachments))
-    .then(() => answerMessage(chat, message));
+    .then(posted => answerMessage(chat, message, posted));
   try {
     await endsWithStop(chat, answering);
   } catch (error) {
@@ -105,32 +113,76 @@ async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void
   const { runtime, session } = chat;
   const reading = runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false });
   chat.openQuestion = openQuestionIn(await reading.catch(() => []));
-  for (const secret of secretsInAnswer(chat.openQuestion, text)) runtime.secrets.noteSecret(secret);
+  noteSecretsIn(runtime, text, chat.openQuestion);
+}
+
+/**
+ * Until somebody has told what its words are, nobody else gets the message itself. A single word would be missed in all that
+ * the run records later.
+ */
+function noteSecretsIn({ secrets }: Runner, text: string, question = ''): void {
+  const whole = /\S\s+\S/.test(text) && possibleSecretsIn(text, question).length > 0 ? [text] : [];
+  for (const secret of [...secretsInAnswer(question, text), ...whole]) secrets.noteSecret(secret);
 }
 
 /** By password. */
 const namesOf = new WeakMap<Runner, Map<string, string>>();
 
 /** They are kept with the project's other ones, and the model reads their names, also where a step is to type them. */
-async function keepAccounts(turn: PlanTurn, message: Message, question = ''): Promise<Message> {
+async function keepAccounts(
+  turn: PlanTurn,
+  message: Message,
+  posted: ChatMessage,
+  question = '',
+): Promise<Message> {
   const { runtime, session } = turn;
-  const { secretsService, computerUseService } = runtime.baseDeps;
+  const { secretsService, computerUseService, chatRepo } = runtime.baseDeps;
   if (!secretsService.upsertProjectCredential) return message;
   const names = namesOf.get(runtime) ?? new Map<string, string>();
   namesOf.set(runtime, names);
-  const typed = { question, text: message.text, names };
-  const { text, held } = await keepTypedAccounts(secretsService, session.projectId, typed);
+  const judged = await judgeMessage(runtime, session, { text: message.text, question, names });
+  const typed = { question, text: message.text, names, judged };
+  const { text, held, passwords } = await keepTypedAccounts(secretsService, session.projectId, typed);
   if (held.length > 0) {
     runtime.log('warn', 'RunnerRuntime', 'chat_accounts_not_kept', { names: held.map(({ name }) => name) });
     // For this turn, the browser has them all the same.
     await computerUseService.seedCredentials?.(session.id, held).catch(() => {});
   }
+  // Later runs read the chat, and the records of this one.
+  if (passwords.length > 0) await chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
   return { ...message, text };
 }
 
-async function answerMessage(chat: PlanChat, given: Message): Promise<void> {
+/** Nothing where no model tells, and the rules over wordings have to do. */
+async function judgeMessage(
+  runtime: Runner,
+  { projectId }: ChatSession,
+  { text, question, names }: { text: string; question: string; names: ReadonlyMap<string, string> },
+): Promise<readonly JudgedAccount[] | undefined> {
+  const asker = {
+    model: runtime.model,
+    meter: runtime.sessionAuxMeter(),
+    onFailure(error: unknown) {
+      runtime.log('warn', 'RunnerRuntime', 'chat_words_not_judged', { error: messageOf(error) });
+    },
+  };
+  const judged = await judgedAccountsIn(asker, {
+    text,
+    question,
+    before: { agent: question },
+    goesOn: names.size > 0 || speaksOfAccount(question),
+    earlier: [question],
+    stored: await listTestAccounts(runtime.baseDeps, projectId),
+  });
+  for (const { secret } of judged ?? []) runtime.secrets.noteSecret(secret);
+  return judged;
+}
+
+async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage): Promise<void> {
   const { runtime } = chat;
-  const message = await keepAccounts(chat, given, chat.openQuestion);
+  const message = await keepAccounts(chat, given, posted, chat.openQuestion);
+  // By now, the runtime may be at its next turn.
+  chat.signal.throwIfAborted();
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
   const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
   chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
@@ -143,7 +195,6 @@ async function answerMessage(chat: PlanChat, given: Message): Promise<void> {
   const parts: TracePart[] = chat.isEdit ? [{ text: `User: ${message.text}` }] : await showApp(chat, message);
   parts.push(...(await buildAttachmentParts(runtime, [...message.attachments])));
   const { session, signal } = chat;
-  // By now, the runtime may be at its next turn.
   signal.throwIfAborted();
   runtime.conversationTrace.push({ role: 'user', parts });
   await runtime.persistConversationTrace(session, runtime.conversationTrace);

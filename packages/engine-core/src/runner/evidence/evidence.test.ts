@@ -79,6 +79,17 @@ test.each([
   });
 });
 
+test('who finds the page as an earlier step has left it has a whole page for this step, too', async () => {
+  const steps = [verify('Check the lamps'), act('Close the advertisement'), verify('Check the cart')];
+  const { begin: beginAt, answered, run, app } = begin(steps, { '/': page('- listitem: Brass lamp') });
+  beginAt(1);
+  await answered('screenshot');
+  app.tellsOnlyNews = true;
+  beginAt(3);
+  await answered('screenshot');
+  expect(pageOf(run.step(3)!)?.outline).toContain('Brass lamp');
+});
+
 test('who only waits for what never comes is not held up for ever', async () => {
   const { answered, run } = begin([verify('Check the cart'), act('Click "Pay"')], { '/': page('') });
   const asked: (string | undefined)[] = [];

@@ -33,7 +33,9 @@ export async function lookAgainForPins(
   // Neither a painted page nor the mere picture of a phone gets more text by looking again.
   if (last?.canvasDominant || (context.isMobile && !last)) return;
   const isWhole = (look: Look) => look.epoch === run.epoch && isReadable(look);
-  const isInPart = !context.isMobile && !run.looks.some(isWhole);
+  // Where nothing has changed since an earlier step, a look brings no text, and that step has kept the page.
+  const looks = current.isVerify ? current.looks : run.looks;
+  const isInPart = !context.isMobile && !looks.some(isWhole);
   const judged = current.isVerify ? [current, ...stepsAhead(run)] : [];
   const unclear = [
     ...(isInPart ? [current] : []),

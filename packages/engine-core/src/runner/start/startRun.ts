@@ -1,12 +1,14 @@
 // From the request for a run to the first question to its model: admission, then the stages of the start as one list.
 import { applyCredentialRoleOverrides, type ChatSession, type TestPlanRecord } from '@zorvanta/shared-types';
-import { typedPasswordsIn, withoutTypedPasswords } from '../../accounts/typedAccounts.ts';
+import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
+import { typedPasswordsIn, withoutPasswords, withoutTypedPasswords } from '../../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { unlessAborted, within } from '../../ground/abort.ts';
 import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { normalizeEnvKey } from '../../plans/planAddresses.ts';
 import { surfaceOf } from '../../runtime/startState.ts';
+import { REDACTED } from '../../sinks/hiding.ts';
 import { DEFAULT_MAX_ITERATIONS } from '../../sinks/sinkEvents.ts';
 import { EXTENSION_HINT } from '../../supervision/supervisorPrompt.ts';
 import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
@@ -84,13 +86,15 @@ function announceRequest({ baseDeps, secrets }: Runner, { id }: ChatSession, pla
   const steps = plan.steps.map(({ text }) => text);
   // Whatever the run tells repeats them.
   for (const password of steps.flatMap(typedPasswordsIn)) secrets.noteSecret(password);
+  // What else is a password shows only when it is typed, and diagnostics can do without it.
+  const told = steps.map(text => withoutPasswords(text, possibleSecretsIn(text), () => REDACTED));
   baseDeps.sink.emit({
     kind: 'user_action',
     ts: Date.now(),
     sessionId: id,
     action: 'run_test_plan',
     targetId: plan.id,
-    metadata: withoutTypedPasswords(secrets.hideIn({ title, stepCount: steps.length, steps })),
+    metadata: withoutTypedPasswords(secrets.hideIn({ title, stepCount: steps.length, steps: told })),
   });
 }
 

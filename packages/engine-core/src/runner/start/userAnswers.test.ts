@@ -93,6 +93,30 @@ test.each([
   expect(told).not.toMatch(/kettle|kessel|bagger/);
 });
 
+test('a password that only the sense of the sentence tells is one for the next run, too', async () => {
+  const gaps = [
+    { gap: 1, is: 'other' },
+    { gap: 2, is: 'other' },
+    { gap: 3, is: 'password', whose: '1' },
+  ];
+  const { open, store } = newPlanPage({
+    question: ({ prompt, tools: [tool] = [] }) =>
+      JSON.stringify(prompt).includes('numbered gap') ? callTool(tool!.name, { gaps }) : say('edit'),
+  });
+  const first = open();
+  first.script([ask('How do I get in?')]);
+  await first.run();
+  first.script([say('Good.')]);
+  await first.send('Zugang: kasse3, Geheimnis ist Gartenzaun');
+  expect([...store.credentials]).toEqual([['kasse3', { secret: 'Gartenzaun' }]]);
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  expect(next.told()).toContain('Geheimnis ist [project credential');
+  const told = [first.requests, first.sinkEvents, next.requests, next.completed, next.messages()];
+  expect(JSON.stringify(told)).not.toContain('Gartenzaun');
+});
+
 test('what is said about a run that asked nothing is no answer, and its password an account', async () => {
   const { open, store } = newPlanPage();
   const first = open();

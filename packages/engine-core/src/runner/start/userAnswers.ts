@@ -2,7 +2,12 @@
 // behind there, and the next run would ask the same again.
 import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { namingKeptAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
+import {
+  namingKeptAccounts,
+  secretsInAnswer,
+  standInFor,
+  withoutToldPasswords,
+} from '../../accounts/typedAccounts.ts';
 import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
 import { addMessage } from '../../ground/postMessage.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
@@ -27,7 +32,9 @@ export function openQuestionIn(messages: readonly ChatMessage[]): string {
 }
 
 function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
-  return messages.flatMap(({ role, actionName, actionArgs, text = '', timestamp, attachments }, place) => {
+  return messages.flatMap((message, place) => {
+    const { role, actionName, actionArgs, timestamp, attachments } = message;
+    const text = withoutToldPasswords(message, standInFor);
     if (role !== 'user' || (!text.trim() && !attachments?.length)) return [];
     const question =
       actionName === TAKEN_ALONG

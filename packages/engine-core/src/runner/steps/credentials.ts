@@ -14,8 +14,8 @@ import { answer } from '../../runtime/toolAnswer.ts';
 import { isCredentialAction } from '../../tools/browserTools.ts';
 import { ownNotes, type PlanRun } from '../planRun.ts';
 
-/** Names of credentials, the latest one last. */
-const triedIn = ownNotes<string[]>(() => []);
+/** Credentials with the steps in which they were typed, the latest one last. */
+const triedIn = ownNotes<{ name: string; step?: number }[]>(() => []);
 const deflectionsIn = ownNotes(() => ({ count: 0 }));
 
 export function useStepAccount(run: PlanRun, call: ToolCall): ToolCall {
@@ -32,11 +32,11 @@ function bindPassword(run: PlanRun, call: ToolCall): ToolCall {
   const bound = computeCredentialBindingOverride({
     stepText: currentStep?.step.text,
     credentialRole: roleOf(run),
-    credentialNames: accounts.map(({ name }) => name),
+    accounts,
     requestedName,
   });
   const credentialName = bound?.boundName ?? requestedName;
-  if (credentialName.trim()) triedIn(run).push(credentialName);
+  if (credentialName.trim()) triedIn(run).push({ name: credentialName, step: currentStep?.index });
   if (!bound) return call;
   runtime.log('info', 'RunnerRuntime', 'credential_binding_override', {
     stepIndex: currentStep?.index,
@@ -77,11 +77,15 @@ export function refuseUntriedAccount(run: PlanRun): ToolCallResult | undefined {
   const { runtime, currentStep, accounts } = run;
   const deflections = deflectionsIn(run);
   const names = accounts.map(({ name }) => name);
+  const tried = triedIn(run);
+  const latest = tried.at(-1);
   const untried = shouldDeflectAuthFailureReport({
     evidenceActions: runtime.loopEvidence.recentActionsSnapshot(),
     stepReferencedCredential: resolveReferencedCredential(currentStep?.step.text, names),
-    lastFilledCredentialName: triedIn(run).at(-1),
-    triedCredentialNames: triedIn(run),
+    lastFilledCredentialName: latest?.name,
+    triedCredentialNames: tried.map(({ name }) => name),
+    accounts,
+    isKnownToWork: tried.some(({ name, step }) => name === latest?.name && step !== latest.step),
     deflectionsIssued: deflections.count,
   });
   if (!untried) return undefined;

@@ -185,6 +185,32 @@ test('a refused sign-in is no defect while the account of the step is untried', 
   expect(await call('exploration_blocked', block)).toEqual({ status: 'awaiting_user_guidance' });
 });
 
+test.each([
+  ['a password that another test has changed', 'Guest', 'Staff Manager', 'report_deflected'],
+  [
+    'an app that forgets a new password',
+    'boss@shop.test (2)',
+    'boss@shop.test (2)',
+    'awaiting_user_guidance',
+  ],
+])('a refused sign-in may be due to %s', async (_about, first, second, status) => {
+  const fillIn = { type: 'action', text: 'Fill in the password' } as const;
+  const signIn = { type: 'action', text: 'Sign in as Staff Manager' } as const;
+  const { run, runtime, call } = await begin(fillIn, { steps: [fillIn, signIn] });
+  run.accounts = [...ACCOUNTS, { name: 'boss@shop.test (2)' }];
+  await call('type_project_credential_at', { label: 'Password', credentialName: first });
+  await call('signal_step', { stepIndex: 2 });
+  await call('type_project_credential_at', { label: 'Password', credentialName: second });
+  const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
+  runtime.loopEvidence.recentActionsForEvidence.push({
+    timestamp: 1,
+    toolName: 'type_project_credential_at',
+    events: { recentWrites: [refused] },
+  });
+  const block = { stepIndex: 2, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
+  expect(await call('exploration_blocked', block)).toMatchObject({ status });
+});
+
 // ---- Files
 
 test.each([

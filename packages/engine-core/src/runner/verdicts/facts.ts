@@ -1,6 +1,8 @@
 // What the run has recorded rules, whatever anybody says of it.
 import { reportedIssueCapsPassedRun } from '../../grading/notes/reportedIssues.ts';
 import { killSwitchDisabled, killSwitchEnabled } from '../../ground/featureFlags.ts';
+import { TAKES_A_HAND } from '../../prompts/runner/run.ts';
+import { surfaceOf } from '../../runtime/startState.ts';
 import { isLooking } from '../evidence/observations.ts';
 import { hasWrittenDuring } from '../evidence/ownChanges.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
@@ -39,7 +41,8 @@ export const capUndone: Stage = report => {
   if (killSwitchDisabled('PLAN_OBEDIENCE')) return undefined;
   const { run, status } = report;
   const undone = report.steps.filter(step => claimsToBeDone(report, step) && isUndone(run, step.facts));
-  if (undone.length > 0 && status === 'passed' && report.maySendBack('step_not_done')) return askToDo(undone);
+  if (undone.length > 0 && status === 'passed' && report.maySendBack('step_not_done'))
+    return askToDo(run, undone);
   for (const { rulings } of undone) {
     const because = 'No action of this run carried out this step.';
     // A run that has failed may never have come so far.
@@ -64,13 +67,14 @@ function isUndone(run: PlanRun, step: StepFacts): boolean {
   return !hasLooked && deedsNear(run, step).length === 0;
 }
 
-function askToDo(steps: readonly StepReport[]): SendBack {
+function askToDo({ session }: PlanRun, steps: readonly StepReport[]): SendBack {
+  const byHand = surfaceOf(session).isMobile ? ` ${TAKES_A_HAND}` : '';
   const texts = steps.map(({ facts }) => `step ${facts.index} ("${facts.step.text}")`);
   return {
     reason: 'step_not_done',
     response: {
       offendingStepIndexes: steps.map(({ facts }) => facts.index),
-      instruction: `Your run_complete passes step(s) for which nothing was done: ${texts.join(', ')}. Carry them out now, check the steps that depend on them again, and resubmit run_complete. If a step cannot be carried out, report it as failed; if it was not needed, as skipped.`,
+      instruction: `Your run_complete passes step(s) for which nothing was done: ${texts.join(', ')}. Carry them out now, check the steps that depend on them again, and resubmit run_complete. If a step cannot be carried out, report it as failed; if it was not needed, as skipped.${byHand}`,
     },
     returnTo: steps[0]!.facts,
   };

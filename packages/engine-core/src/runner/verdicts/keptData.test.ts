@@ -7,6 +7,7 @@ const own: MobileConfig = { deviceMode: 'connected', deviceId: 'R5CT', appIdenti
 
 test.each<[string, MobileConfig, string, boolean]>([
   ["a failure on a person's own phone", own, 'failed', true],
+  ['a failure of an app that no project names, and nobody empties', { deviceMode: 'avd' }, 'failed', true],
   ['a pass', own, 'passed', false],
   [
     'a failure where each run begins with an empty app',

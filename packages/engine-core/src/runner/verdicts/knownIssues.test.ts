@@ -10,7 +10,7 @@ const seen = {
 const known = {
   ...seen,
   ...{ id: 'known', projectId: 'p1', status: 'pending', createdAt: 1, updatedAt: 1, detectedAt: 1 },
-  ...{ hasScreenshot: false, detectedInSessionId: 'exploration', url: 'https://shop.test/' },
+  ...{ hasScreenshot: false, detectedInSessionId: 'exploration', url: 'https://shop.test/lamp' },
   title: 'Search ignores lamps with capital letters in the name',
   description: 'A search for "Lamp" finds no lamp, but a search for "lamp" finds them all.',
 } as IssueRecord;

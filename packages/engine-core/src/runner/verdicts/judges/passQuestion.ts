@@ -8,12 +8,15 @@ import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';
 import { type Claim, isCheck } from '../claims.ts';
+import { keepsData } from '../keptData.ts';
 import { tellActions } from './toldActions.ts';
 import { type SeenPage, tellPages, withoutMoves } from './toldPages.ts';
 
 /** Its pages, oldest first, also those that are outdated by now: a message may have stood there only then. */
 function looksFor(run: PlanRun, { isVerify, index, looks }: StepFacts): readonly Look[] {
   if (isVerify) return looks;
+  // "Open the shop" is done before anybody begins: only the first page speaks for it.
+  if (firstPage(run) && run.looks.every(({ step = 0 }) => step > index)) return [];
   // Of an action step, the page that it has left, for as long as nobody did anything else. Who has never begun it has seen
   // only others.
   const left = run.looks.findLast(({ step }) => step === index) ?? run.looks.at(-1);
@@ -29,18 +32,24 @@ export async function buildReview(
     const looks = looksFor(run, claim.step.facts);
     const about = [question.check, question.expected, question.step].join(' ');
     const before = pageBefore(run, looks);
+    // Who has objected to a check with all pages before him gets fewer when he is asked again.
+    const isAskedAgain = claim.reply !== undefined;
+    const start = isCheck(claim) && (isAskedAgain || keepsData(run)) ? firstScreen(run, looks) : undefined;
     const actionsSince = before && (looks.at(-1)?.epoch ?? 0) - (before.epoch ?? 0);
-    return { question: { ...question, actionsSince }, about, before, own: pagesOf(run, looks, claim) };
+    const own = looks.length > 0 ? pagesOf(run, looks, claim) : [firstPage(run) ?? []].flat();
+    return { question: { ...question, actionsSince }, about, start, before, own };
   });
   const { pages, pictures, views } = await tellPages(asked);
   const checks = asked.map(({ question }, index) => ({
     ...question,
     pages: views[index]!.own,
     before: views[index]!.before,
+    start: views[index]!.start,
     isRevisited: wasRevisited(run, claims[index]!.step.facts),
   }));
   const actions = tellActions(run, asked.map(({ about }) => about).join('\n'));
-  return { pages, pictures, actions, checks, isPhone: surfaceOf(run.session).isMobile };
+  const isPhone = surfaceOf(run.session).isMobile;
+  return { pages, pictures, actions, checks, isPhone, keepsData: keepsData(run) };
 }
 
 function askedOf(
@@ -99,6 +108,16 @@ function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): bo
 /** A whole page says so by leaving the state out. */
 const ENDED_STATES = / \[(?:not \w+|enabled|shown)\]/g;
 
+/** An entry of an earlier run may read like the one that was to come, and the screen that lists both tells which it is. */
+function firstScreen(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {
+  const { url = '', pageSnapshot: outline = '' } = run.startPage ?? {};
+  const last = looks.at(-1);
+  if (!outline || !last?.epoch) return undefined;
+  const lines = linesOfPage(outline).map(bare);
+  const now = new Set(linesOfPage(last.outline).map(bare));
+  return lines.filter(line => now.has(line)).length > lines.length / 2 ? { url, outline } : undefined;
+}
+
 /** What has changed can only be told by both. */
 function pageBefore(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {
   const { epoch = 0 } = looks.at(-1) ?? {};
@@ -109,6 +128,10 @@ function pageBefore(run: PlanRun, looks: readonly Look[]): SeenPage | undefined 
     ? earlier.findLast(isReadable)
     : canSee(run) && earlier.findLast(({ picture }) => picture);
   if (last) return pageOf({ looks }) ? { ...last, picture: undefined } : last;
-  const { url, pageSnapshot: outline } = run.startPage ?? {};
+  return firstPage(run);
+}
+
+function firstPage({ startPage }: PlanRun): SeenPage | undefined {
+  const { url, pageSnapshot: outline } = startPage ?? {};
   return outline ? { url, outline } : undefined;
 }

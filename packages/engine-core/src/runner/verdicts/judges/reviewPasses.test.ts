@@ -371,6 +371,22 @@ test('what an app says only when the report comes is judged as well', async () =
   expect(questions[0]).toContain('could not be saved');
 });
 
+test('who has failed a check after doing something else than the plan says gets to do it right', async () => {
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Delete the mug' },
+    verify({ check: 'The mug is gone' }),
+  ];
+  const slip = { check: 1, fact: 'Brass lamp', reason: 'The lamp was deleted', verdict: 'contradicted' };
+  const failed = { ...row(2, grade(1, 'The mug is there', { passed: false })), status: 'failed' } as const;
+  const during = (run: PlanRun) => {
+    const click = { name: 'click_at', args: { label: 'Delete' } };
+    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
+  };
+  const report = async (doubts: object[]) =>
+    (await insist({ steps, ...judging(doubts) }, [row(1), failed], { status: 'failed', during })).answers;
+  expect([await report([slip]), await report([])]).toEqual([['pages_say_otherwise', 'ok'], ['ok']]);
+});
+
 test('a run that fails over a text which never came is shown as an issue, too', async () => {
   const objection = { check: 1, fact: 'Brass lamp', reason: 'It is not ordered', verdict: 'contradicted' };
   const during = ({ steps: [step] }: PlanRun) => {
@@ -387,4 +403,57 @@ test('a run that fails over a text which never came is shown as an issue, too', 
       description: expect.stringContaining('"Thank you" not found'),
     },
   ]);
+});
+
+test.each([
+  ['keeps its data, the judge sees what was there before', 'R5CT', true],
+  ['is emptied before each run, nothing was there', 'emulator-5554', false],
+])('where an app %s', async (_, deviceId, isKept) => {
+  const { questions, question } = listening();
+  const steps = [verify({ check: 'The lamp has come into the cart' })];
+  await insist({ steps, question }, [row(1, grade(1))], {
+    during(run) {
+      const mobileConfig = { deviceMode: 'connected', deviceId, appIdentifier: 'com.shop' } as const;
+      run.session = { ...run.session, config: { ...run.session.config, platform: 'mobile', mobileConfig } };
+      run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
+      for (const each of run.looks) each.epoch = 1;
+    },
+  });
+  expect(questions[0]!.includes('when the test began) The lamp has come')).toBe(isKept);
+});
+
+test('who is asked again whether a thing is where it was sees how the page was when the test began', async () => {
+  const questions: string[] = [];
+  const question = ({ prompt }: ModelCallOptions) => {
+    questions.push(JSON.stringify(prompt));
+    return callTool('return_answer', {
+      doubts: [{ check: 1, fact: '', verdict: 'contradicted' }],
+      error: '',
+    });
+  };
+  const steps = [verify({ check: 'The lamp is back at its old place' })];
+  await insist({ steps, question }, [row(1, grade(1))], {
+    during(run) {
+      run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
+      for (const each of run.looks) each.epoch = 1;
+    },
+  });
+  expect(questions.map(each => each.includes('when the test began) The lamp is back'))).toEqual([
+    false,
+    true,
+  ]);
+});
+
+test('"Open the shop" is judged by the page with which the run began, and not by the last one', async () => {
+  const { questions, question } = listening();
+  const steps: PlanStep[] = [{ type: 'setup', text: 'Open https://shop.test' }, ONLY_LAMP];
+  await insist({ steps, question }, [row(1), row(2, grade(1), grade(2))], {
+    during(run) {
+      run.startPage = { url: 'https://shop.test/', pageSnapshot: '- heading "Welcome"' };
+    },
+  });
+  const [question1 = ''] = questions;
+  const page = /\(an action; page (\d+)\) Step 1/.exec(question1)?.[1];
+  expect(question1).toMatch(new RegExp(`<page number=."${page}.">.{0,60}Welcome`));
+  expect(question1).toContain('the browser stood at https://shop.test/');
 });

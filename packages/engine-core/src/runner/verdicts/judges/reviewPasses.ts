@@ -8,6 +8,7 @@ import {
   type ReviewAnswer,
 } from '../../../grading/judges/passReview.ts';
 import { killSwitchDisabled } from '../../../ground/featureFlags.ts';
+import { TAKES_A_HAND } from '../../../prompts/runner/run.ts';
 import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
@@ -52,10 +53,13 @@ export const reviewPasses: Stage = async report => {
   const doubtful = [...refuted, ...unseen];
   const told = answers.at(-1)?.answer?.trouble;
   if (told) notes(run).trouble = { told, epoch: run.epoch };
-  if (doubtful.length > 0 && report.status === 'passed' && report.maySendBack('pages_say_otherwise')) {
+  // A run may have failed only because its agent did something else than the plan says.
+  const slips = refuted.filter(({ claim }) => !isCheck(claim));
+  const questioned = report.status === 'passed' ? doubtful : slips;
+  if (questioned.length > 0 && report.maySendBack('pages_say_otherwise')) {
     for (const { claim, finding } of findings) if (!finding) cleared.add(keyOf(run, claim));
     for (const { claim, problem } of refuted) doubted.set(nameOf(claim), problem);
-    return askToLookAgain(doubtful, isOnPhone(run));
+    return askToLookAgain(questioned, isOnPhone(run));
   }
   for (const { claim, problem } of refuted) rule(claim, problem);
   const open = findings.flatMap(({ claim, finding }) =>
@@ -147,7 +151,7 @@ const doubtsOf = ({ missing, isPictured, doubts }: Claim): string[] => [
 
 const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
 const NOT_SEEN =
-  'a phone does not tell what the server answered, where a link leads, each message that has gone at once, or what lies further down until somebody scrolls to the end, and no page shows it';
+  'no page shows it, and a phone does not tell what the server answered, where a link leads, each message that has gone at once, what lies further down until somebody scrolls to the end, or whether something works that was so before the test until somebody undoes it first';
 
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
@@ -189,7 +193,7 @@ function askToLookAgain(refuted: readonly Refuted[], isPhone: boolean): SendBack
     reason: 'pages_say_otherwise',
     response: {
       offendingStepIndexes: [...new Set(refuted.map(({ claim }) => claim.step.facts.index))],
-      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.`,
+      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.${isPhone ? ` ${TAKES_A_HAND}` : ''}`,
     },
     returnTo: refuted[0]!.claim.step.facts,
   };

@@ -26,7 +26,12 @@ export function tellActions(run: PlanRun, about: string): string[] {
     const all = [...told, ...news];
     return all.length > 0 ? [step ? `At step ${step}:` : 'Before the first step:', ...all] : [];
   });
-  return pickLines(lines, about, LONGEST_RUN);
+  const { url } = run.startPage ?? {};
+  // Nobody had to do what was so from the beginning.
+  const start = url
+    ? [`Before the tester began, the application was opened, and the browser stood at ${url}`]
+    : [];
+  return [...start, ...pickLines(lines, about, LONGEST_RUN)];
 }
 
 /** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */

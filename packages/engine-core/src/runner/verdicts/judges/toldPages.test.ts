@@ -77,6 +77,13 @@ test.each([
   expect(pages[0]).toBe(told);
 });
 
+test('of an entry that is gone a judge reads where it was', async () => {
+  const { pages } = await tell(TASKS, TASKS.replace('  - listitem: Visa\n', ''));
+  expect(pages[0]).toBe(
+    'The same as page 2, except for\nwhat stands only here:\n- list:\n  [comes after listitem: Taxes]\n  - listitem: Visa',
+  );
+});
+
 test('pages of which only the pictures differ are not told to be the same', async () => {
   const tellPainted = async (outline: string) => {
     const [before, after] = ['red', 'green'].map((picture, epoch) => ({ outline, picture, epoch }));

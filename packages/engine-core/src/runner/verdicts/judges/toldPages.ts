@@ -1,6 +1,6 @@
 // The pages of a run as a judge reads them: each record on a line, and of a page that resembles a later one only what
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
-import { linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
+import { bare, linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 import type { Look } from '../../planRun.ts';
 import { breathe } from '../breathe.ts';
@@ -14,6 +14,8 @@ export type SeenPage = Partial<
 export interface View {
   /** All that the check says. */
   about: string;
+  /** How it was before anything was done. */
+  start?: SeenPage;
   /** How the app was before the last thing that was done to it. */
   before?: SeenPage;
   /** Oldest first; the last one judges it. */
@@ -21,6 +23,7 @@ export interface View {
 }
 
 export interface NumberedView {
+  start?: number;
   before?: number;
   own: number[];
 }
@@ -81,13 +84,14 @@ export async function tellPages(
     return sheet;
   };
   const numbered: NumberedView[] = [];
-  for (const { about, before, own } of views) {
+  for (const { about, start, before, own } of views) {
+    const first = start && (await sheetOf(start));
     const earlier = before && (await sheetOf({ ...before, goesOn: false }));
     const seen: Sheet[] = [];
     // Who has scrolled on since has looked there.
     for (const page of own) seen.push(await sheetOf({ ...page, goesOn: page === own.at(-1) && page.goesOn }));
     const latest = seen.at(-1);
-    for (const sheet of earlier ? [earlier, ...seen] : seen) {
+    for (const sheet of [first ?? [], earlier ?? [], seen].flat()) {
       sheet.about.push(about);
       // Who looks at several pages for one check finds the same one again and again.
       sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest!;
@@ -96,7 +100,7 @@ export async function tellPages(
     if (latest) Object.assign(latest, { isWhole: true, before: latest.before ?? earlier });
     const later = seen.map(({ number }) => number).toReversed();
     // The last one judges, also when it was seen before.
-    numbered.push({ before: earlier?.number, own: [...new Set(later)].toReversed() });
+    numbered.push({ start: first?.number, before: earlier?.number, own: [...new Set(later)].toReversed() });
   }
   const pictures = [...sheets.values()].flatMap(({ picture }) => picture ?? []);
   return { pages: await writeSheets([...sheets.values()], pictures), pictures, views: numbered };
@@ -190,15 +194,18 @@ function compare(lines: readonly string[], later: readonly string[]): Change | u
   const [old, now] = [placesOf(lines), placesOf(later)];
   const [gone, come] = [without(old, now), without(now, old)];
   if (gone.length + come.length > lines.length / 2 || !haveSameOrder(old, now)) return undefined;
-  return { gone: withBoxes(lines, old, gone), come: withBoxes(later, now, come) };
+  const [sizes, sizesNow] = [sizesOf(old, gone), sizesOf(now, come)];
+  const isUneven = (box: string | undefined) => sizes.get(box) !== sizesNow.get(box);
+  return { gone: withPlaces(lines, old, gone, isUneven), come: withPlaces(later, now, come, isUneven) };
 }
 
-/** A line by all that it stands in, and where that line is. */
-type Places = Map<string, { index: number; box?: string }>;
+/** A line by all that it stands in, where it is, and what comes before it in there. */
+type Places = Map<string, { index: number; box?: string; previous?: string }>;
 
 function placesOf(lines: readonly string[]): Places {
   const places: Places = new Map();
   const alike = new Map<string, number>();
+  const latest = new Map<string | undefined, string>();
   const open: { depth: number; key: string }[] = [];
   for (const [index, line] of lines.entries()) {
     const depth = line.length - line.trimStart().length;
@@ -208,7 +215,8 @@ function placesOf(lines: readonly string[]): Places {
     const count = (alike.get(place) ?? 0) + 1;
     alike.set(place, count);
     const key = `${place} ${count}`;
-    places.set(key, { index, box });
+    places.set(key, { index, box, previous: latest.get(box) });
+    latest.set(box, key);
     if (line.endsWith(':')) open.push({ depth, key });
   }
   return places;
@@ -223,12 +231,38 @@ function haveSameOrder(old: Places, now: Places): boolean {
   return stayed.every((key, index) => key === later[index]);
 }
 
-function withBoxes(lines: readonly string[], places: Places, keys: readonly string[]): string[] {
-  const wanted = new Set<number>();
+/** How many of the lines stand in each box. */
+function sizesOf(places: Places, keys: readonly string[]): Map<string | undefined, number> {
+  const sizes = new Map<string | undefined, number>();
+  for (const key of keys) {
+    const { box } = places.get(key)!;
+    sizes.set(box, (sizes.get(box) ?? 0) + 1);
+  }
+  return sizes;
+}
+
+/**
+ * The lines with all that they stand in. Of one that nothing has replaced, only its neighbour tells where it was: an entry
+ * that is brought back may come to another place.
+ */
+function withPlaces(
+  lines: readonly string[],
+  places: Places,
+  keys: readonly string[],
+  isUneven: (box: string | undefined) => boolean,
+): string[] {
+  const wanted = new Map<number, string[]>();
+  const ownKeys = new Set(keys);
   for (const start of keys) {
     for (let key: string | undefined = start; key !== undefined; key = places.get(key)!.box) {
-      wanted.add(places.get(key)!.index);
+      const { index } = places.get(key)!;
+      if (!wanted.has(index)) wanted.set(index, [lines[index]!]);
     }
+    const { index, box, previous } = places.get(start)!;
+    if (!ENTRY.test(lines[index]!) || !isUneven(box) || (previous && ownKeys.has(previous))) continue;
+    const where = previous ? `comes after ${bare(lines[places.get(previous)!.index]!)}` : 'comes first';
+    wanted.set(index, [`${lines[index]!.replace(/\S.*/s, '')}[${where}]`, lines[index]!]);
   }
-  return lines.filter((_, index) => wanted.has(index));
+  return [...wanted].sort(([one], [other]) => one - other).flatMap(([, told]) => told);
 }
+const ENTRY = /^\s*- (?:listitem|row|group|article|option)\b/;
