@@ -256,21 +256,26 @@ export class SecretsStore {
     });
   }
 
-  // ---- What a project's server asks for before it shows any page. Only the agents' browser gets to know it.
+  // ---- What a project's servers ask for before they show any page. Only the agents' browser gets to know it.
 
+  /** One for each origin. Nothing takes all of them away. */
   async setSiteSignIn(projectId: string, signIn: SiteSignIn | null): Promise<void> {
     const project = required(projectId, 'projectId is required');
-    const sealed = signIn ? await sealSecret(JSON.stringify(signIn), this.#encryption) : undefined;
+    const others = (await this.getSiteSignIns(project)).filter(({ origin }) => origin !== signIn?.origin);
+    const sealed = signIn
+      ? await sealSecret(JSON.stringify([signIn, ...others]), this.#encryption)
+      : undefined;
     await this.#change(record => ({
       ...record,
       siteSignIns: withEntry(record.siteSignIns, project, sealed),
     }));
   }
 
-  async getSiteSignIn(projectId: string): Promise<SiteSignIn | undefined> {
+  async getSiteSignIns(projectId: string): Promise<SiteSignIn[]> {
     const sealed = getEntry((await this.#read()).siteSignIns, projectId);
     const text = sealed && (await this.#open(sealed));
-    return text ? JSON.parse(text) : undefined;
+    // Older versions knew one of them.
+    return text ? [JSON.parse(text)].flat() : [];
   }
 
   // ---- All of it

@@ -34,7 +34,7 @@ import { ProjectProfiles } from './projectProfiles.ts';
 
 export interface DesktopBrowserOptions {
   sink: DiagnosticSink;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIn' | 'place'>;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIns' | 'place'>;
   encryption: TextEncryption;
   attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'originalNameOf' | 'storeFromPath'>;
   /** What agents may upload. */
@@ -211,7 +211,7 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   ): Promise<BrowserContext> {
     const { sessionId, projectId, settings } = session;
     if (!settings.extensionPath) {
-      const httpCredentials = projectId ? await this.#options.secrets.getSiteSignIn(projectId) : undefined;
+      const httpCredentials = projectId ? await this.#options.secrets.getSiteSignIns(projectId) : undefined;
       return super.openContext({ ...session, httpCredentials }, signInState);
     }
     const before = this.#extensionSessions.get(sessionId);

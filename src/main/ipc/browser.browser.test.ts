@@ -88,6 +88,12 @@ test('a site that asks for a password before its first page gets it, and no othe
   const { port } = server.address() as AddressInfo;
   const origin = `http://127.0.0.1:${port}`;
   await secrets.setSiteSignIn('staging', { origin, username: 'admin', password: 'secret' });
+  // Another server of the project, which asks for others
+  await secrets.setSiteSignIn('staging', {
+    origin: 'http://127.0.0.1:1',
+    username: 'ann',
+    password: 'other',
+  });
 
   const config = { projectId: 'staging', initialUrl: origin, allowExternalNavigation: true };
   const state = await agentOf('staging', config)('screenshot');

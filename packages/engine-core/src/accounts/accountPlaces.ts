@@ -65,7 +65,8 @@ const PLACES_OF_SOMEBODY: Readonly<Record<string, string>> = {
   'log in as dana with password kettle': `(?:(?:with|and|comma|open|line|stop|dash|slash) as? the?|mail|${ACCOUNT} (?:word|odd)) password (?<secret>word|state) (?:${END}|(?=talk|is))`,
 };
 
-const WORD = `(?<secret>${ANY})`;
+/** But not "(User: dana / PW: kettle)" */
+const WORD = `(?!password ${COLON})(?<secret>${ANY})`;
 const NAMED = '(?:with|as|of|colon|is|open)';
 /** May stand between "password" and what it is. */
 const ASIDE = '(?:word|is|of|to|the|user|account|signIn|as)';
@@ -148,14 +149,23 @@ export const IN_STEP: readonly Frame[] = framesOf({
 /** "copper kettle", up to where the sentence pauses */
 const FEW = '(?<secret>(?:word|odd){1,3}(?=stop|comma|open|close|line|$)|word|odd)';
 
+/** Wherever it stands. */
+export const PAIRS: readonly Frame[] = framesOf({ 'dana:kettle': '(?:word|odd) tie (?<secret>word|odd)' });
+
 /** Where a password could stand, and many another word. */
 export const MAYBE: readonly Frame[] = framesOf({
   'dana@shop.test, kettle gets you in': `(?<login>mail) (?:and|with|slash|comma|colon|tie|dash|open|line)+ the? ${FEW}`,
-  'with dana and kettle you get in': `(?:with|account|user|colon) the? ${WHO} (?:and|with|slash|comma|tie|dash|open|line)+ the? ${FEW}`,
+  'with dana and kettle you get in': `(?:with|account|user|colon|open) the? (?<login>${ANY}) (?:and|with|slash|comma|tie|dash|open|line)+ the? ${FEW}`,
   "it's kettle now": `(?:(?<!user)(?:is|colon|tie)|owner|to|slash|dash|password) (?:talk|the|is)* (?<secret>word|odd) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|of|is|slash|dash|signIn)`,
   'and the magic word kettle':
     '(?:is|with|and|comma|colon|password|to) talk? the? word (?<secret>word|odd) (?=stop|comma|close|line|dash|$)',
-  'with the old password kettle': 'password (?:word|state) (?<secret>word|odd)',
+  'dana@shop.test gets in by the magic word kettle': `(?:mail|password) (?:word|talk|of|the|to|as){1,6} (?:colon|is|dash|tie)? ${FEW}`,
+  'password: head over heels': `password ${COLON} (?<secret>(?:word|odd|state) ${ANY}{1,4}) (?=stop|comma|line|close|$)`,
+  // What a card of questions sends
+  'What is the password for dana?\n → kettle':
+    'line colon (?<secret>(?:word|odd|state){1,4}) (?=stop?(?:line|$))',
+  'the password is, as always, copper kettle': `(?<=password (?:${ANY}|comma|colon|dash|open|close){0,12})(?<secret>(?:word|odd){1,3})(?=stop|comma|line|close|$)`,
+  'with the old password copper kettle 7': 'password (?:colon|tie|dash)? (?<secret>(?:word|odd|state){1,4})',
   'the word is "copper kettle"': '(?!said) (?<secret>quote)',
 });
 

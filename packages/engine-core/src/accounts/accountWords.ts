@@ -27,7 +27,7 @@ interface Words {
 const LANGUAGES: readonly Partial<Words>[] = [
   {
     password:
-      'pass(?:word|code|phrase|wd)|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
+      'pass(?:word|code|phrase|wd)|pass(?= ?=)|code ?word|(?:magic|secret) word|(?:access|door|entry) code|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
     key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
     user: 'u(?= ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p ?[:=])|users?|user[ _-]?(?:name|id)|e-?mail(?: address)?',
     name: 'name|id',
@@ -35,7 +35,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?accounts?',
     // "Log in with Google"
     signIn:
-      'log(?:ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:ing)?[ -]?(?:in|on)|get(?:ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
+      'log(?:s|ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:s|ing)?[ -]?(?:in|on)|get(?:s|ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
     is: 'is (?:called|named)|is|being|should be|ha[sd] been|are|was|would be|reads|as follows',
     with: 'with|using|use|enter|type|take|try',
     as: 'as',
@@ -54,7 +54,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
   },
   {
-    password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl',
+    password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl|zauberwort|losung(?:swort)?',
     key: '(?:api-?|zugangs)schlüssel',
     user: '(?:be|test)?nutzer(?:in|name)?|test-?user|e-?mail-?adresse|anmeldename',
     account:
@@ -73,7 +73,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
   },
   {
-    password: "mots? de passe|mdp|code (?:secret|pin|d['’]accès)",
+    password: "mots? de passe|mdp|mot (?:magique|secret)|code (?:secret|pin|d['’]accès)",
     key: "(?:clé|jeton) d['’](?:api|accès)",
     user: "(?:nom d['’])?utilisat(?:eur|rice)|identifiant|adresse (?:e-?mail|électronique)|courriel",
     name: 'nom',
@@ -92,7 +92,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|unique|texte|obligatoire|facultati(?:f|ve)|quelconque|nouve(?:au|lle)|requise?|\\p{L}{3,}ée?s?',
   },
   {
-    password: 'contraseñas?|contrasenas?|claves?(?: de acceso)?',
+    password: 'contraseñas?|contrasenas?|palabra (?:mágica|secreta)|claves?(?: de acceso)?',
     key: '(?:clave|token) de (?:la )?api',
     user: '(?:nombre de )?usuari[oa]|correo(?: electrónico)?',
     name: 'nombre',
@@ -102,7 +102,6 @@ const LANGUAGES: readonly Partial<Words>[] = [
     with: 'con|usa(?:r|ndo)?|utiliza(?:r|ndo)?|introduce',
     as: 'como',
     of: 'del?|para',
-    to: 'a',
     and: 'y|e',
     the: 'el|los|las|una?|mis?|tus?|sus?|este|esta|siguientes?',
     talk: 'deb(?:e|en|ería|a|an)|o|al|después|antes|sin|no|se|ha|han|puede|sea|demasiado|campo|gracias|sí|listo|caracteres?',
@@ -184,8 +183,8 @@ function wholeWords(kind: keyof Words): string {
   const words = kind === 'is' ? `(?:${known})(?:${ASIDE})?` : known;
   const joint = JOINTS[kind];
   const front = joint ? `(?:[\\p{L}\\p{N}]{1,20}${joint}){0,3}` : '';
-  // "password-protected", "mail@shop.test"
-  const whole = `(?<!${IN_WORD})${front}(?:${words})(?!${IN_WORD}|[-@.+][\\p{L}\\p{N}])`;
+  // "password-protected", "mail@shop.test", "Admin#5"
+  const whole = `(?<!${IN_WORD})${front}(?:${words})(?!${IN_WORD}|[-@.+#$%&*!?^~][\\p{L}\\p{N}])`;
   return UNSPACED[kind] ? `${whole}|${UNSPACED[kind]}` : whole;
 }
 

@@ -1,6 +1,7 @@
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { IComputerUseService, StorageState } from '../contracts/browserService.ts';
+import type { ISecretsService } from '../contracts/services.ts';
 import { captureProjectBrowserProfile, seedSessionAuthProfile } from './browserProfile.ts';
 
 const profile: StorageState = {
@@ -37,6 +38,18 @@ test.each<[string, Partial<SessionConfig>, () => Promise<StorageState | null>]>(
   const { outcome, config } = await seed(given, getProfile);
   expect(outcome.seeded).toBe(false);
   expect(config).toEqual(given);
+});
+
+test('whoever signs in with a changed password is still the same account', async () => {
+  const kept: object[] = [];
+  const computerUseService = {
+    getStorageState: async () => profile,
+    saveProjectProfile: async (_project: string, saved: object) => void kept.push(saved),
+  } as Partial<IComputerUseService> as IComputerUseService;
+  const accounts = [{ name: 'Buyer', login: 'ann@shop.test' }, { name: 'ann@shop.test (2)' }];
+  const secretsService = { listProjectCredentials: async () => accounts } as unknown as ISecretsService;
+  await captureProjectBrowserProfile('s1', 'p1', { computerUseService, secretsService }, 'ann@shop.test (2)');
+  expect(kept).toEqual([{ ...profile, account: 'Buyer', login: 'ann@shop.test' }]);
 });
 
 test.each<[string, StorageState, kept: object[], outcome: object]>([

@@ -3,18 +3,20 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { meansAccount, signsInAs } from './projectCredentials.ts';
+import { furtherPasswordsOf, meansAccount, signsInAs } from './projectCredentials.ts';
 
 type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
 
-/** With the login that a stored account had then. The user may give it another one. */
-type OwnedProfile = ProjectProfile & { login?: string };
+/** Who is signed in, with the login that a stored account had then. The user may give it another one. */
+export interface SignedIn {
+  account?: string;
+  login?: string;
+}
+
+type OwnedProfile = ProjectProfile & SignedIn;
 
 /** An account may be deleted, or be somebody else by now, and its sign-in goes with it. */
-export function isOutdated(
-  { account, login }: OwnedProfile,
-  accounts: readonly CredentialSummary[],
-): boolean {
+export function isOutdated({ account, login }: SignedIn, accounts: readonly CredentialSummary[]): boolean {
   if (!account) return false;
   const owner = accounts.find(each => meansAccount(account, each));
   // Without its login it was kept by an older version, or for somebody whom a plan spells out.
@@ -38,6 +40,14 @@ export interface ProfileCaptureOutcome {
   reason?: 'unavailable' | 'empty';
 }
 
+/** By the credential that was typed. */
+export function signedInAs(credential: string, accounts: readonly CredentialSummary[] = []): SignedIn {
+  const owner =
+    accounts.find(({ name }) => furtherPasswordsOf(name, accounts).includes(credential)) ??
+    accounts.find(each => meansAccount(credential, each));
+  return owner ? { account: owner.name, login: owner.login?.trim() || owner.name } : { account: credential };
+}
+
 /**
  * Keeps the browser's sign-in for the project's next sessions. `account` is the test account that is signed in: a plan
  * for another one then signs in anew. Throws when the browser has no such session.
@@ -54,12 +64,7 @@ export async function captureProjectBrowserProfile(
   const state = await browser.getStorageState(browserSessionId);
   if (!seedOf(state)) return { captured: false, reason: 'empty' };
   const stored = account ? await secretsService?.listProjectCredentials?.(projectId) : [];
-  const owner = stored?.find(each => meansAccount(account!, each));
-  const kept: OwnedProfile = {
-    ...state,
-    ...(account && { account }),
-    ...(owner && { account: owner.name, login: owner.login?.trim() || owner.name }),
-  };
+  const kept: OwnedProfile = { ...state, ...(account && signedInAs(account, stored)) };
   await browser.saveProjectProfile(projectId, kept);
   return { captured: true };
 }

@@ -21,7 +21,7 @@ test.each<[stepText: string, role: string | null, requested: string | undefined,
   ['Log in as buyer', 'Seller', 'password', undefined],
   ['Log in', 'Buyer', 'Buyer_TOTP', undefined],
 ])('"%s" for %s: "%s" becomes %s', (stepText, credentialRole, requestedName, bound) => {
-  const fill = { stepText, credentialRole, credentialNames: names, requestedName };
+  const fill = { stepText, credentialRole, accounts: names.map(name => ({ name })), requestedName };
   expect(computeCredentialBindingOverride(fill)?.boundName).toBe(bound);
 });
 
@@ -81,10 +81,33 @@ test.each<[string, Partial<Parameters<typeof shouldDeflectAuthFailureReport>[0]>
   expect(decision).toEqual(isHeldBack ? { credentialName: 'Buyer' } : undefined);
 });
 
+test('an account whose password a test has changed is tried with the new one before its sign-in counts as broken', () => {
+  const accounts = [
+    { name: 'Buyer', login: 'ann@shop.test' },
+    { name: 'ann@shop.test (2)' },
+    // Of somebody who signs in as "buyer"
+    { name: 'Buyer (2)' },
+    { name: 'ann@shop.test (3)', login: 'bob' },
+  ];
+  const report = {
+    evidenceActions: [fill, refused(401)],
+    stepReferencedCredential: 'Buyer',
+    lastFilledCredentialName: 'Buyer',
+    triedCredentialNames: ['Buyer'],
+    accounts,
+    deflectionsIssued: 0,
+  };
+  expect(shouldDeflectAuthFailureReport(report)).toEqual({ credentialName: 'ann@shop.test (2)' });
+  // Who signed in with it a step ago, or has just set it, has found a defect.
+  expect(shouldDeflectAuthFailureReport({ ...report, isKnownToWork: true })).toBeUndefined();
+  const step = { stepText: 'Log in', credentialRole: 'Buyer', accounts };
+  expect(computeCredentialBindingOverride({ ...step, requestedName: 'ann@shop.test (2)' })).toBeUndefined();
+});
+
 testHostileTexts({
   computeCredentialBindingOverride: text =>
     computeCredentialBindingOverride({
-      ...{ stepText: text, credentialRole: null, credentialNames: names, requestedName: 'password' },
+      ...{ stepText: text, credentialRole: null, accounts: [], requestedName: 'password' },
     }),
   computeCredentialLoginBindingOverride: text =>
     computeCredentialLoginBindingOverride({ credentialRole: 'Buyer', credentials, requestedText: text }),

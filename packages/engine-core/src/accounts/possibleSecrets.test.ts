@@ -5,22 +5,32 @@ import { possibleSecretsIn, withoutPossibleSecrets } from './possibleSecrets.ts'
 test.each([
   ['Our staging has a login: otto, then the word marmalade.', ['otto', 'marmalade']],
   ['Comprueba que con la clave antigua girasol no se puede entrar', ['antigua', 'girasol']],
-  ['You need these: sam@shop.test + hunter two (with a blank)', ['hunter', 'two']],
+  ['You need these: sam@shop.test + hunter two (with a blank)', ['hunter', 'two', 'blank']],
   ['dana@shop.test / order 4711 must be in the list', ['order', '4711']],
-  ['Connecte-toi avec marie, bouilloire et regarde', ['bouilloire']],
-  // Sentences about nothing of the kind stay as they are.
-  ['Test the checkout with Visa. Log in with dana and kettle.', ['kettle']],
-  ['Log in as ada and check that the cart keeps its items', []],
+  ['Connecte-toi avec marie, bouilloire et regarde', ['marie', 'bouilloire']],
+  ['DB_URL=postgres://shop:kettle@db.test/shop\nSTRIPE_KEY=sk_test_4eC39H', ['kettle', 'sk_test_4eC39H']],
+  // Whoever has to understand a sentence reads the words that most people use, and those about nothing of the kind.
+  ['Test the checkout with Visa. Log in with dana and kettle.', ['dana', 'kettle']],
+  ['Log in as ada and check that the cart keeps its items', ['ada']],
+  ['Our new tester has the word kettle. Sign in as her.', ['kettle']],
+  ['Anna comes in with saffron, and then the login page is empty', ['Anna', 'saffron']],
+  // Who is named may have one, whatever words tell it.
+  ['Test the bookings. Olaf needs marmalade to start his day there.', ['marmalade']],
+  ['Thomas passe avec framboise, regarde ses commandes', ['framboise']],
+  ['Zoe opens the portal by 4711 or "purple rain"', ['4711', 'purple rain']],
+  ['Assign the task to Peter and check that it moves', []],
+  ['Add a croissant and two espressos to the cart', []],
+  ['[retest:i1] Re-test issue "The PIN 1234 of Olaf is refused" as dana / kettle', ['dana', 'kettle']],
 ])('words that might be secrets: %s', (text, words) => {
   expect(possibleSecretsIn(text).map(({ secret }) => secret)).toEqual(words);
 });
 
 test.each([
   ['kettle-7 for dana@shop.test, test the cart', '… for dana@shop.test, test the cart'],
-  ['Test the login with the "Remember me" box', undefined],
-  ['After login the page "Reports" stays empty', undefined],
-  ['Test the user list: add, edit, delete', undefined],
-  ['Log in with the stored account and test version 2.4.1', undefined],
+  ['Anmelden mit hans@shop.test und regenbogen', 'Anmelden mit hans@shop.test und …'],
+  ['Test https://ann:kettle@shop.test/cart', 'Test https://shop.test/cart'],
+  ['Log in and open kite-shop.com', undefined],
+  ['Test the 10% voucher on 2024-05-01 with the check-out 2.4', undefined],
 ])('what is left for a title of: %s', (text, title = text) => {
   expect(withoutPossibleSecrets(text, '…')).toBe(title);
 });

@@ -11,10 +11,16 @@ test.each<[string, CredentialForLoginPolicy[], string[]]>([
   ['a name that is the login', [{ name: 'bob', secret: 'x' }, { name: 'BOB' }], ['bob']],
   ['nothing of a key', [{ name: 'API key', secret: 'sk-live-1' }], []],
   ['nothing of a second password', [{ name: 'password (2)', secret: 'kettle' }], []],
+  ['whom a test has registered', [{ name: 'mira@shop.test (2)', secret: 'kettle' }], ['mira@shop.test']],
   [
     'names that only sound like a field or a secret',
     ['demo-account', 'token-tester', 'login-bob'].map(name => ({ name, secret: 'kettle' })),
     ['demo-account', 'token-tester', 'login-bob'],
+  ],
+  [
+    'the name of one whose secret can only be a password',
+    [{ name: 'account', secret: 'Kettle#9' }],
+    ['account'],
   ],
   ['nothing that looks like a secret', [{ name: 'Account', secret: 'q7Rt9Kx2Lm4Zp8Vw1Ns6' }], []],
 ])('login identities: %s', (_name, credentials, expected) => {

@@ -52,12 +52,33 @@ export const signsInAs = ({ name, login }: CredentialSummary, text: string): boo
 export const nameForLogin = (login: string, accounts: readonly CredentialSummary[]): string =>
   accounts.find(account => signsInAs(account, login))?.name ?? freeName(login, accounts);
 
-/** "password", or else "password (2)" */
+/** "password", or else "password (2)". What somebody signs in as is taken, too: by that name theirs would be replaced. */
 export function freeName(wanted: string, accounts: readonly CredentialSummary[]): string {
-  const taken = new Set(accounts.map(({ name }) => credentialNameKey(name)));
+  const taken = new Set(accounts.flatMap(({ name, login = '' }) => [name, login].map(credentialNameKey)));
   let name = wanted;
   for (let number = 2; taken.has(credentialNameKey(name)); number++) name = `${wanted} (${number})`;
   return name;
+}
+
+/** "dana (2)" is a password that a test sets for the login "dana": to change hers, or to register her. */
+export const withoutNumber = (name: string): string => name.replace(/ \(\d+\)$/, '');
+
+export const isFurtherPassword = ({ name, login }: CredentialSummary): boolean =>
+  !login?.trim() && withoutNumber(name) !== name;
+
+/** The names of all passwords of a login: the account's own, then the others, the newest first. */
+export function passwordsFor(login: string, accounts: readonly CredentialSummary[]): string[] {
+  const further = accounts
+    .flatMap(each => (isFurtherPassword(each) ? each.name : []))
+    .filter(name => signsInAs({ name: withoutNumber(name) }, login))
+    .toSorted((one, other) => other.localeCompare(one, 'en', { numeric: true }));
+  return [...accounts.flatMap(each => (signsInAs(each, login) ? each.name : [])), ...further];
+}
+
+/** The names of an account's other passwords, the newest first. */
+export function furtherPasswordsOf(account: string, accounts: readonly CredentialSummary[]): string[] {
+  const owner = accounts.find(({ name }) => credentialNameKey(name) === credentialNameKey(account));
+  return passwordsFor(owner?.login?.trim() || account, accounts).filter(name => name !== owner?.name);
 }
 
 // ---- Login identities
@@ -68,6 +89,8 @@ const SECRET_NAME =
 /** The secret of a credential with such a name is a login. "demo-account" is the name of an account. */
 const LOGIN_LABEL =
   /(?<!\p{L})(?:e-?mail(?: address)?|user ?name|user[ _-]?id|identifier)$|^(?:log[ -]?in|account|handle)$/iu;
+
+const IN_NO_LOGIN = /[!#$%&*?^]/;
 
 /** Tells the accounts' own logins from addresses that an agent made up. */
 export function applyLoginCredentialIdentities(
@@ -92,10 +115,11 @@ export function deriveLoginCredentialIdentities(credentials: readonly Credential
  * An account without a login of its own may be named by it, or keep it in its secret, as one named "Email" does. Next to
  * a login the secret is a password, and this list is stored with the session.
  */
-function identityCandidates({ name, login, secret = '' }: CredentialForLoginPolicy): string[] {
+function identityCandidates({ name: given, login, secret = '' }: CredentialForLoginPolicy): string[] {
   const secretAddress = isEmailLike(secret) ? [secret] : [];
   if (login?.trim()) return [login, ...secretAddress];
+  const name = withoutNumber(given);
   if (isEmailLike(name)) return [name, ...secretAddress];
   if (SECRET_NAME.test(name)) return secretAddress;
-  return LOGIN_LABEL.test(name) ? [secret] : [name, ...secretAddress];
+  return LOGIN_LABEL.test(name) && !IN_NO_LOGIN.test(secret) ? [secret] : [name, ...secretAddress];
 }

@@ -18,11 +18,12 @@ function decoded(text: string): string {
 }
 
 /** From "Test https://anna:secret@staging.shop.test" */
-export function signInWithin(text: string): ServerSignIn | undefined {
-  const address = URL.parse(text.match(ADDRESS_WITH_SIGN_IN)?.at(-1) ?? '');
-  const signIn = address && signInOf(address, address.href);
-  return signIn?.password ? signIn : undefined;
-}
+export const signInsWithin = (text: string): ServerSignIn[] =>
+  (text.match(ADDRESS_WITH_SIGN_IN) ?? []).flatMap(written => {
+    const address = URL.parse(written);
+    const signIn = address && signInOf(address, address.href);
+    return signIn?.password ? signIn : [];
+  });
 const ADDRESS_WITH_SIGN_IN = /https?:\/\/[^\s/?#@]+@[^\s/?#@]+/gi;
 
 // ---- Told in words

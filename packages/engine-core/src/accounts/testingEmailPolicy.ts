@@ -1,9 +1,11 @@
 // Which e-mail address a session's agents sign up with, and when it takes the place of an address they type.
 // Nothing here calls `extractFirstEmail`.
+
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../ground/featureFlags.ts';
 import { newTimestamp, type TokenValues } from '../ground/textTokens.ts';
 import { textOf } from '../reading/words.ts';
+import { ACCOUNT_WORDS } from './accountWords.ts';
 import { describesLoginIdentityFailure, indicatesEmailVerificationIntent } from './testingEmailIntent.ts';
 
 type Config = Partial<SessionConfig> | null | undefined;
@@ -77,7 +79,7 @@ const EMAIL_IN_TEXT = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i
 
 const EMAIL_HINT = /\be-?mail\b/i;
 const IDENTITY_HINT = /\b(?:username|user name|login|identifier)\b/i;
-const PASSWORD_HINT = /password|passcode|pwd/i;
+const PASSWORD_HINT = new RegExp(`password|passcode|pwd|${ACCOUNT_WORDS.password}`, 'iu');
 
 export function isEmailLike(value: unknown): value is string {
   const text = textOf(value).trim();
@@ -317,5 +319,6 @@ function originOf(url: unknown): string | null {
 
 /** The text as a pattern in which every character stands for itself. */
 export function escapeForPattern(text: string): string {
-  return text.replace(/[\\^$.*+?()[\]{}|-]/g, '\\$&');
+  // A hyphen has no other form that patterns of every kind take.
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('-', '\\x2d');
 }

@@ -7,6 +7,7 @@ import {
   typedAccountsInAnswer,
   typedAddressIn,
   typedPasswordsIn,
+  withoutRepeatedPasswords,
   withoutTypedPasswords,
 } from './typedAccounts.ts';
 
@@ -46,6 +47,7 @@ test.each<[text: string, ...accounts: Account[]]>([
     [undefined, 'sk_test_9aF3kLmQ72xZ'],
   ],
   ['creds: dana / kettle, go test everything', ['dana', 'kettle']],
+  ['Log in (user: till1 / PW: kettle) and cancel the order', ['till1', 'kettle']],
   ['Check the account page, you get in with anna@shop.test and hunter2 :)', ACCOUNT],
   ['You can use anna@shop.test and hunter2', ACCOUNT],
   ['login dana pw kettle', ['dana', 'kettle']],
@@ -249,7 +251,7 @@ test.each([
   'POST /api/login takes {"username": "string", "password": "string"}',
   'Test login, logout / relogin and the session timeout',
   'I log in as dana and use SAVE-10, the price stays the same',
-  '[retest:i1] Re-test issue "Login fails"',
+  '[retest:i1] Re-test issue "Password: secret1 is refused for anna@shop.test"',
   '',
 ])('no password: %s', text => {
   expect(typedPasswordsIn(text)).toEqual([]);
@@ -318,6 +320,15 @@ test('a note on what the server asks for makes no account of the app', async () 
 test('a text is told without its password, and with the same word elsewhere', () => {
   const told = withoutTypedPasswords({ title: 'Sign in as admin with password admin' }, '…');
   expect(told).toEqual({ title: 'Sign in as admin with password …' });
+});
+
+test.each([
+  ['the field "PIN" went from "" to "1111"', 'the field "PIN" went from "" to "[REDACTED]"'],
+  ['type text "Kennwort" with "1111"\nclick "1111"', 'type text "Kennwort" with "[REDACTED]"\nclick "1111"'],
+  ['the field "Amount" went from "" to "1111"', undefined],
+  ['the field "PIN" went from "" to "2222"', undefined],
+])('a known PIN is hidden where it fills the field of one: %s', (text, told = text) => {
+  expect(withoutRepeatedPasswords(text, new Set(['1111']))).toBe(told);
 });
 
 test.each([

@@ -1,8 +1,10 @@
 // Accounts that people spell out in what they write: in the chat, and in the steps of a plan. Whoever has to know which
 // words of a text are a password asks here.
+import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { JUST_NOT, matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
+import { withoutSignIns } from '../scope/navigationScope.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
 import {
   findPlaces,
@@ -14,9 +16,17 @@ import {
   nameOwners,
   type Place,
 } from './accountPlaces.ts';
-import { ACCOUNT_WORDS } from './accountWords.ts';
-import { freeName, meansAccount, nameForLogin, signsInAs } from './projectCredentials.ts';
-import { askedForByServer, signInTold } from './serverSignIn.ts';
+import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
+import {
+  freeName,
+  meansAccount,
+  nameForLogin,
+  passwordsFor,
+  signsInAs,
+  withoutNumber,
+} from './projectCredentials.ts';
+import { askedForByServer, signInsWithin, signInTold } from './serverSignIn.ts';
+import { isTold } from './testedPasswords.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
@@ -40,6 +50,14 @@ export interface TypedAccount {
   isOfServer?: true;
 }
 
+/** A password of a text, as a model has understood the text. */
+export interface JudgedAccount extends TypedAccount {
+  /** Somebody signs in with it now, so it takes the place of a stored one. Absent where rules alone have read it. */
+  isValid?: boolean;
+  /** Under which the project keeps it. */
+  account?: string;
+}
+
 // ---- Reading
 
 /** Also without a scheme, as people write them: "The login for shop.test/admin is …". */
@@ -47,20 +65,30 @@ const ADDRESS = new RegExp(
   [
     String.raw`(?:(?:${ACCOUNT_WORDS.of}|${ACCOUNT_WORDS.to}|(?<!\p{L})(?:on|at|sur))\s+)?(?:\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+`,
     String.raw`(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*`,
+    String.raw`(?<![@\w.-])(?:(?:\d{1,3}\.){3}\d{1,3}|(?:[\w-]+\.)+(?:com|org|net|io|dev|app|test|local|lan|corp|intra|internal))(?::\d{2,5})(?:\/\S*|(?!\S*\w))`,
     String.raw`\blocalhost(?::\d+)?\S*)(?<![,:;])`,
   ].join('|'),
   'giu',
 );
-/** Every other word stays where it is. */
-export const withoutAddresses = (text: string): string =>
-  text.replace(ADDRESS, address => ' '.repeat(address.length));
+/** The application's own words for an issue: '[retest:i1] Re-test issue "The PIN 1234 is refused"' */
+const RETESTED_ISSUE = /^\[retest:\S+\] (?:Re-test issue "[^"\n]*"|.*)/gm;
+
+const blank = (text: string): string => ' '.repeat(text.length);
+
+/** Without addresses and the name of an issue. All other words stay where they are. "user=dana&password=kettle" has two parts. */
+export const wordsOfUser = (text: string): string =>
+  text
+    .replace(RETESTED_ISSUE, blank)
+    .replace(ADDRESS, blank)
+    .replace(/&(?=[\p{L}_]{1,30}=)/gu, ' ');
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
 const SUBJECT = new RegExp(
   [
     '@',
     String.raw`(?<![\p{L}\d])(\p{L}[\p{L}\d]+) ?[/:|] ?\1(?![\p{L}\d])`,
-    String.raw`\d[!#$%&*^]|[!#$%&*^]\d`,
+    // But "10%", "$49" and "#12"
+    String.raw`\p{L}\d{1,9}[!#$%&*^]|[!#$%&*^]\d{1,9}\p{L}|\p{L}[!#$%&*^]\d`,
     ...['key', 'password', 'account', 'signIn', 'user'].map(kind => ACCOUNT_WORDS[kind]),
   ].join('|'),
   'iu',
@@ -93,7 +121,7 @@ function readAccounts(
   frames: typeof IN_TEXT,
   known: ReadonlySet<string> = new Set(),
 ): readonly TypedAccount[] {
-  const text = withoutAddresses(given);
+  const text = wordsOfUser(given);
   const row = readWords(text);
   const find = (wanted: typeof IN_TEXT, others: readonly Found[]): Found[] => {
     const places = findPlaces(row.signs, wanted, others).map(place => {
@@ -160,47 +188,6 @@ const isMeantToFail = (before: string, secret: string): boolean =>
   /wrong|invalid|incorrect/i.test(secret) ||
   WRONG_LOGIN.test(before.replace(REFUSAL, '').split(NEXT_CLAUSE).at(-1)!);
 
-const REFUSED = new RegExp(
-  [
-    '(?<!\\p{L})(?:refus|reject|den(?:y|ied)|fail|error|invalid|wrong|abgelehnt|abgewiesen|fehler|falsch|scheiter|erreur|échou|rechaz|falla|inválid|отказ|ошибк)',
-    // But "… that the cart is not empty"
-    "(?:not|n['’]t|never|no|nicht)(?: \\p{L}+)? (?:work|accept|allow|possible|log|get in|geh|klapp|funktion|fonction|funcion|akzept|möglich|rein)",
-    '(?:geht|klappt|funktioniert|marche) (?:nicht|pas)',
-  ].join('|'),
-  'iu',
-);
-
-const TOLD = new RegExp(`(?:[:=/|\\n]|${ACCOUNT_WORDS.is})\\s*["'“„«]?$`, 'iu');
-
-/** "Check whether dana / kettle …" */
-const IS_CHECKED = /(?<!\p{L})(?:if|whether|that|ob|dass|si|qu(?:e|['’])|che|czy|что|ли)(?!\p{L})|[?？]/iu;
-
-/**
- * "Dana's password is kettle" or "dana / kettle", and not "Does dana get in with the old password kettle?": a test may use
- * whatever password it likes, and the right one must be there afterwards.
- */
-function isTold(text: string, account: TypedAccount): boolean {
-  if (account.login === undefined) return true;
-  const { start, secret } = account;
-  const [before, behind] = sentenceAround(text, account);
-  const [line] = text.slice(start + secret.length).split('\n');
-  const isTested = IS_CHECKED.test(before) || /[?？]/.test(behind) || REFUSED.test(`${before} ${line}`);
-  return TOLD.test(text.slice(0, start)) && !isTested;
-}
-
-const sentenceAround = (
-  text: string,
-  { start, secret }: Pick<TypedAccount, 'start' | 'secret'>,
-): [before: string, behind: string] => [
-  text.slice(0, start).split(SENTENCE_END).at(-1)!,
-  text.slice(start + secret.length).split(SENTENCE_END)[0]!,
-];
-const SENTENCE_END = /(?<=[.!?])\s|\n/;
-
-/** "See that kettle-7 is refused for dana" */
-export const isOfRefusal = (text: string, secret: string): boolean =>
-  text.split('\n').some(line => line.includes(secret) && REFUSED.test(line));
-
 // ---- For whoever reads, stores or tells a text
 
 /** A mere word may mean something else in another place of the text. */
@@ -256,12 +243,16 @@ export async function storedSecretsIn(
   text: string,
 ): Promise<{ name: string; secret: string }[]> {
   try {
-    const stored = (await secretsService?.findProjectSecrets?.(projectId, withoutAddresses(text))) ?? [];
+    const stored = (await secretsService?.findProjectSecrets?.(projectId, wordsOfUser(text))) ?? [];
     // A plain word may mean anything, unless it is long and its account is named as well.
     const isOwn = (secret: string) => secret.length >= SHORTEST_OWN_WORD && isOwnWord(secret);
+    // Earlier versions took the beginning of such a name for a password, too.
+    const isOfName = (secret: string) => standInFor('-').startsWith(secret);
     const meant = stored.filter(
       ({ name, secret }) =>
-        !isEmailLike(secret) && (isDistinct(secret) || (isOwn(secret) && text.includes(name))),
+        !isEmailLike(secret) &&
+        !isOfName(secret) &&
+        (isDistinct(secret) || (isOwn(secret) && text.includes(name))),
     );
     if (meant.length === 0) return [];
     // "Log in as demo-user", whose password is the same
@@ -286,11 +277,23 @@ export const withoutTypedPasswords = <Value>(value: Value, standIn = REDACTED): 
 export function withoutRepeatedPasswords(text: string, known: ReadonlySet<string>): string {
   const holdsOne = [...known].some(secret => text.includes(secret));
   if (!holdsOne || !SUBJECT.test(text)) return text;
-  const repeated = readAccounts(text, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) =>
+  const told = text.replace(/.+/g, line => withoutContents(line, known));
+  const repeated = readAccounts(told, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) =>
     known.has(secret),
   );
-  return withoutPasswords(text, repeated, () => REDACTED);
+  return withoutPasswords(told, repeated, () => REDACTED);
 }
+
+/** 'the field "PIN" went from "" to "1111"' */
+function withoutContents(line: string, known: ReadonlySet<string>): string {
+  const [, field = ''] = QUOTED.exec(line) ?? [];
+  return !known.has(field) && SECRET_NAME.test(field)
+    ? line.replaceAll(new RegExp(QUOTED, 'g'), (whole, content) =>
+        known.has(content) ? `"${REDACTED}"` : whole,
+      )
+    : line;
+}
+const QUOTED = /"([^"\n]{0,200})"/;
 
 /** "839201" says by itself not what it is: the question does. */
 export const secretsInAnswer = (question: string, answer: string): string[] => [
@@ -336,6 +339,8 @@ export function namingKeptAccounts(
 interface KeptMessage {
   /** With names in the place of passwords. */
   text: string;
+  /** Where these stand. */
+  passwords: TypedPassword[];
   /** What could not be stored. */
   held: { name: string; secret: string }[];
 }
@@ -350,16 +355,20 @@ interface TypedText {
   app?: string;
   /** The text stays, and whoever reads it again would miss an ordinary word. */
   isNote?: boolean;
+  /** Its accounts, where a model has told them. */
+  judged?: readonly JudgedAccount[];
 }
 
 export async function keepTypedAccounts(
   secretsService: ISecretsService,
   projectId: string,
-  { text, question = '', names = new Map(), isNote = false, app }: TypedText,
+  { text, question = '', names = new Map(), isNote = false, app, judged }: TypedText,
 ): Promise<KeptMessage> {
   const held: KeptMessage['held'] = [];
   const hidden = new Map<TypedAccount, string>();
-  for (const account of accountsInAnswer(question, text)) {
+  const accounts: readonly JudgedAccount[] =
+    judged?.filter(({ isWrong }) => !isWrong) ?? accountsInAnswer(question, text);
+  for (const account of accounts) {
     const { secret, isGuess, isKey } = account;
     // Agents write keys into requests, and only the lead agent's can do so by name.
     if ((isGuess && isNote) || (isKey && !question)) continue;
@@ -372,7 +381,7 @@ export async function keepTypedAccounts(
     }
     let name: string | undefined = nameOf(account);
     try {
-      const mayReplace = isTold(text, account);
+      const mayReplace = account.isValid ?? isTold(text, account);
       name = await keepTypedAccount(secretsService, projectId, account, {
         known: names.get(secret),
         mayReplace,
@@ -385,8 +394,26 @@ export async function keepTypedAccounts(
     hidden.set(account, name);
   }
   const standIn = (account: TypedAccount) => standInFor(hidden.get(account)!);
-  return { text: withoutPasswords(text, [...hidden.keys()], standIn), held };
+  const passwords = Array.from(hidden, ([{ start, secret }, account]) => ({
+    start,
+    length: secret.length,
+    account,
+  }));
+  for (const signIn of signInsWithin(text))
+    await secretsService.setSiteSignIn?.(projectId, signIn).catch(() => {}); // Its server will ask for it.
+  return { text: withoutSignIns(withoutPasswords(text, [...hidden.keys()], standIn)), passwords, held };
 }
+
+/** A message with something else in the place of its passwords, where somebody has told which these are. */
+export const withoutToldPasswords = (
+  { text = '', passwords = [] }: Pick<ChatMessage, 'text' | 'passwords'>,
+  standIn: (account: string) => string,
+): string =>
+  passwords.reduceRight(
+    (rest, { start, length, account = '', isWrong }) =>
+      isWrong ? rest : rest.slice(0, start) + standIn(account) + rest.slice(start + length),
+    text,
+  );
 
 /**
  * Keeps it with the project's other ones, and answers with its name there. `known` is that of the same password, if it
@@ -396,20 +423,27 @@ export async function keepTypedAccounts(
 export async function keepTypedAccount(
   secretsService: ISecretsService,
   projectId: string,
-  account: TypedAccount,
+  account: JudgedAccount,
   { known = '', mayReplace = true }: { known?: string; mayReplace?: boolean } = {},
 ): Promise<string | undefined> {
-  const { login, secret, isGuess } = account;
+  const { login, secret, isGuess, isValid = true } = account;
   const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
   if (isGuess && secret !== login && stored.some(each => meansAccount(secret, each))) return undefined;
-  if (login && !isGuess && (mayReplace || !stored.some(each => meansAccount(login, each)))) {
+  const isNew = isValid && !stored.some(each => meansAccount(login ?? '', each));
+  if (login && !isGuess && (mayReplace || isNew)) {
     await secretsService.upsertProjectCredential?.(projectId, login, secret);
     return nameForLogin(login, stored);
   }
   const wanted = nameOf(account);
-  // "dana (2)"
-  const isSame = known && (!login || known.replace(/ \(\d+\)$/, '') === wanted);
-  const name = isSame ? known : freeName(wanted, stored);
+  const isSame = known && (!login || withoutNumber(known) === wanted);
+  // Other chats may have typed it: tests change passwords back and forth every day.
+  const own = passwordsFor(wanted, stored);
+  const same = (await secretsService.findProjectSecrets?.(projectId, secret)) ?? [];
+  const kept = same.find(each => each.secret === secret && own.includes(each.name));
+  if (kept && !isSame) return kept.name;
+  // Whoever has yet to register is no account.
+  const owners = login && !isValid ? [...stored, { name: login }] : stored;
+  const name = isSame ? known : freeName(wanted, owners);
   await secretsService.upsertProjectCredential?.(projectId, name, secret);
   return name;
 }

@@ -149,4 +149,4 @@ export function textOfWords(
 
 const QUOTES = /["'“”„«»‘’「`]/;
 const BREAKS = ['line', 'password', 'key', 'user', 'account'].map(name => SIGNS.get(name));
-const SENTENCE_MARKS = /(?<=.)(?:[.,;:?。、，；」>]|(?<!\(.*)\))+$/;
+const SENTENCE_MARKS = /(?<=.)(?:[.,;:?。、，；」>]|(?<!\(.*)\)|(?<!\{.*)\}|(?<!\[.*)\])+$/;

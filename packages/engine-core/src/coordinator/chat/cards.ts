@@ -1,5 +1,9 @@
 import { type ChatMessage, isRecord, newId } from '@zorvanta/shared-types';
-import type { CheckpointMessageArgs, FindingsIssue } from '../../contracts/checkpoints.ts';
+import type {
+  CheckpointMessageArgs,
+  FindingsIssue,
+  FindingsMessageArgs,
+} from '../../contracts/checkpoints.ts';
 import { addMessage } from '../../ground/postMessage.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -38,6 +42,12 @@ export const issuesOnCards = ({
       (data.reported_issues ?? []).map(issue => ({ issue, shownAt: message.timestamp })),
     ),
   );
+
+type Decisions = NonNullable<FindingsMessageArgs['issueDecisions']>;
+
+/** What the user said of each issue last. */
+export const decisionsOn = (cards: readonly FindingsMessageArgs[]): Decisions =>
+  Object.assign({}, ...cards.map(({ issueDecisions }) => issueDecisions));
 
 /** Always as a new message: on the earlier ones stands what the user has decided. After a stop nobody wants to see it. */
 export async function postCard(runtime: LeadAgent, card: CheckpointMessageArgs): Promise<ChatMessage> {

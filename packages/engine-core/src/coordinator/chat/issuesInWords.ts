@@ -7,11 +7,11 @@ export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boole
 
 /** What a guard's own issue means for a release. */
 const DOUBTS: Partial<Record<NonNullable<FindingsIssue['risk_path']>, string>> = {
-  all_children_blocked: 'LoopDetector blocked every child area before reliable validation could complete.',
+  all_children_blocked: 'The agents got stuck before they could test anything to its end.',
   verification_unsatisfied:
-    'A required verification did not pass but the area was reported complete; shipping is unsafe until it is confirmed.',
+    'An agent called its work done although a check had failed. Look at that before you release.',
   completion_ungrounded:
-    'The run reported completion but no observed evidence substantiates the requested value; shipping an ungrounded result is unsafe.',
+    'An agent reports a value that no page has shown. Look at it yourself before you release.',
 };
 
 /** The worst one by its title. */
@@ -27,4 +27,6 @@ export function describeIssues(issues: readonly FindingsIssue[]): string {
 }
 
 const WENT_IN_CIRCLES =
-  'Testing could not be completed — the loop detector stopped every area before validation finished. This is a testing limitation, not a confirmed product issue.';
+  'The agents got stuck everywhere, so nothing was tested to its end. That says nothing against the app.';
+
+export const tellGone = (titles: readonly string[]): string => `No longer there: ${titles.join('; ')}.`;

@@ -1,21 +1,20 @@
-// What the words of a message are that might be secrets. The sentence around them says it, in whatever language, and so a
-// model tells that reads the sentence and never the words. It is asked before anybody else reads the message.
+// Passwords in the messages of a chat, which a model tells before anybody else reads them.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { z } from 'zod';
-import {
-  kindOf,
-  LONGEST_READ,
-  type PossibleSecret,
-  possibleSecretsIn,
-} from '../../accounts/possibleSecrets.ts';
-import { deriveLoginCredentialIdentities, meansAccount } from '../../accounts/projectCredentials.ts';
-import { speaksOfAccount, withoutPasswords } from '../../accounts/typedAccounts.ts';
-import type { CredentialSummary } from '../../contracts/services.ts';
+import { type Judgement, judgeWords, wordsToJudge } from '../../accounts/judgedWords.ts';
+import { type JudgedAccount, speaksOfAccount } from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
-import type { ChatState, JudgedAccount } from '../chatState.ts';
+import { within } from '../../ground/abort.ts';
+import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
+import {
+  accountsByRules,
+  captureChatProvidedCredentials,
+  letGo,
+  questionAtEndOf,
+  rememberTypedSecrets,
+  withoutTypedSecrets,
+} from './typedCredentials.ts';
+import { holdBack, overlap } from './unreadWords.ts';
 
 /** A question stands right before its answer, but for what agents did meanwhile. */
 const REACH = 50;
@@ -60,190 +59,83 @@ function judgeOnce(runtime: LeadAgent, message: ChatMessage, before: readonly Ch
   return judged;
 }
 
-/** "It's kettle now" */
-const MOST_CHARS_OF_CORRECTION = 60;
-
-const holdsName = (text: string, names: readonly string[]): boolean =>
-  names.some(name => text.toLowerCase().includes(name.toLowerCase()));
-
-const MOST_GAPS = 40;
-/** Nobody waits longer: the rules over wordings know the usual ones. */
-const TIMEOUT_MS = 5000;
-
 async function judge(
   runtime: LeadAgent,
   { id, text = '' }: ChatMessage,
   before: readonly ChatMessage[],
 ): Promise<void> {
   const { chat, baseDeps, sessionId } = runtime;
-  try {
-    const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId)) ?? {};
-    const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId)) ?? [];
-    // Some are called "password", and belong to nobody, and "dana (2)" is another password of dana.
-    const accounts = stored.filter(
-      account => deriveLoginCredentialIdentities([account]).length > 0 && !/ \(\d+\)$/.test(account.name),
-    );
-    const question = questionAtEndOf(before);
-    const names = accounts.flatMap(({ name, login = '' }) => [name, login]).filter(Boolean);
-    const { text: last = '' } = before.findLast(({ role }) => role === 'user') ?? {};
-    const goesOn = chat.typedSecrets.size > 0 || speaksOfAccount(last);
-    const isAboutAccount = (sentence: string) =>
-      speaksOfAccount(sentence) ||
-      holdsName(sentence, names) ||
-      (goesOn && text.length <= MOST_CHARS_OF_CORRECTION);
-    if (!goesOn && ![text, question].some(isAboutAccount)) return;
-    const words = possibleSecretsIn(text, question, isAboutAccount).filter(
-      word => !isName(text, word, accounts),
-    );
-    if (words.length === 0 || words.length > MOST_GAPS || text.length > LONGEST_READ) return;
-    const answer = await askForAnswer({
-      model: runtime.model,
-      meter: runtime.sessionAuxMeter(),
-      abortSignal: AbortSignal.timeout(TIMEOUT_MS),
-      timeoutMs: TIMEOUT_MS,
-      schema: SCHEMA,
-      system: INSTRUCTIONS,
-      prompt: describe(runtime, { text, words, before, accounts }),
-    });
-    const { gaps } = SCHEMA.parse(answer);
-    const judged = words.flatMap((word, index) => {
-      const told = gaps.find(({ gap }) => gap === index + 1);
-      if (!told) throw new Error(`Gap ${index + 1} was left out`);
-      return accountOf(runtime, told, word, { text, words, before, accounts }) ?? [];
-    });
-    chat.judgedMessages.set(text, { id, accounts: withWholePhrases(text, judged) });
-  } catch (error) {
-    runtime.log('warn', 'CoordinatorRuntime', 'Nobody could tell what the words of a message are', {
-      error: messageOf(error),
-    });
-  }
-}
-
-/** "copper" and "kettle" are one password where nothing stands between them. */
-function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] {
-  const whole: JudgedAccount[] = [];
-  for (const account of accounts) {
-    const last = whole.at(-1);
-    const between = last && text.slice(last.start + last.secret.length, account.start);
-    if (last && between?.trim() === '' && !between.includes('\n')) {
-      const secret = last.secret + between + account.secret;
-      whole.splice(-1, 1, { ...last, login: last.login ?? account.login, secret });
-    } else whole.push(account);
-  }
-  return whole;
-}
-
-/** "Log in as admin/customer", but not "as admin/admin" */
-function isName(
-  text: string,
-  { start, secret }: PossibleSecret,
-  accounts: readonly CredentialSummary[],
-): boolean {
-  const isRepeated = /[^\s:/|]*(?=[\s:/|]+$)/.exec(text.slice(0, start))?.[0] === secret;
-  return !isRepeated && accounts.some(account => meansAccount(secret, account));
-}
-
-// ---- The question
-
-const SENSES = {
-  signs_in:
-    'a password, PIN or passcode that somebody signs in with now, also when it was just changed, is corrected here, or should work and does not',
-  key: 'a key or token that goes with requests to an API',
-  basic_auth: 'the password of basic authentication, which a server asks for before it shows any page',
-  to_set: 'a password that nobody has yet: the test is to set it, or to register with it',
-  doubtful: 'a password of which the test is to find out whether it works, or still works',
-  refused: 'a wrong or made-up password, which the app is to refuse or may find too weak',
-  other:
-    'no password: the name of somebody or something, a word to search for, an order, a code, an amount, a date',
-} as const;
-
-const SCHEMA = z.object({
-  gaps: z.array(
-    z.object({
-      gap: z.number().describe('Its number'),
-      is: z.enum(Object.keys(SENSES) as [keyof typeof SENSES]),
-      whose: z
-        .string()
-        .nullish()
-        .describe(
-          'For a password: the login that it belongs to, letter by letter as it is written below, or the number of the gap in which the login stands. Empty when nothing says whose it is.',
-        ),
-    }),
-  ),
-});
-
-const INSTRUCTIONS = [
-  'Users write to an agent that tests their web or mobile app. In the message below, each word that might be a secret is replaced by a numbered gap, which only tells what the word looked like. Say of every gap what stood there:',
-  ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
-  'Most gaps may be ordinary words. Judge by the sentence, not by what the word looked like.',
-].join('\n');
-
-interface Matter {
-  text: string;
-  words: readonly PossibleSecret[];
-  before: readonly ChatMessage[];
-  accounts: readonly CredentialSummary[];
-}
-
-const MOST_CHARS = 600;
-
-function describe(runtime: LeadAgent, { text, words, before, accounts }: Matter): string {
-  const lastOf = (wanted: ChatMessage['role']) => {
-    const { text: last = '' } =
-      before.findLast(({ role, childAgent }) => role === wanted && !childAgent) ?? {};
-    return quoteForModel(withoutTypedSecrets(runtime, last), MOST_CHARS);
+  const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId).catch(() => null)) ?? {};
+  const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
+  const lastOf = (wanted: ChatMessage['role']) =>
+    before.findLast(({ role, childAgent }) => role === wanted && !childAgent)?.text ?? '';
+  const question = questionAtEndOf(before);
+  // Some agents ask in the middle of what they tell.
+  const said = lastOf('model');
+  const asked = question || (said.includes('?') ? said.slice(-MOST_CHARS_OF_QUESTION) : '');
+  const asker = {
+    model: runtime.model,
+    meter: runtime.sessionAuxMeter(),
+    onFailure(error: unknown) {
+      const details = { error: messageOf(error) };
+      runtime.log('warn', 'CoordinatorRuntime', 'Nobody could tell what the words of a message are', details);
+    },
   };
-  const told = withoutPasswords(text, words, word => `⟨${words.indexOf(word) + 1}: ${kindOf(word.secret)}⟩`);
-  const parts = {
-    'Accounts that are stored': accounts
-      .map(({ name, login }) => (login && login !== name ? `${login} (called "${name}")` : name))
-      .join(', '),
-    'The user wrote before': lastOf('user'),
-    'The agent said last': lastOf('model'),
-    Message: told,
-  };
-  return Object.entries(parts)
-    .flatMap(([heading, part]) => (part ? `${heading}:\n${part}` : []))
-    .join('\n\n');
+  const matter = wordsToJudge({
+    text,
+    question: asked,
+    before: {
+      user: withoutTypedSecrets(runtime, lastOf('user')),
+      agent: withoutTypedSecrets(runtime, said),
+    },
+    goesOn: chat.typedSecrets.size > 0 || [lastOf('user'), said].some(speaksOfAccount),
+    earlier: before.map(message => message.text ?? ''),
+    stored,
+  });
+  if (!matter) return;
+  const keep = (judgement: Judgement) => keepJudged(runtime, { id, text, question }, judgement);
+  const judging = judgeWords(asker, matter);
+  const inTime = await within(PATIENCE_MS, judging);
+  if (inTime) return keep(inTime);
+  const plain = undoubtedIn(text);
+  chat.judgedMessages.set(text, {
+    id,
+    accounts: inOrder([...plain, ...holdBack(runtime, matter.words, plain)]),
+    isOpen: true,
+  });
+  judging
+    .then(async late => {
+      keep(late);
+      await captureChatProvidedCredentials(runtime, { projectId }, text);
+    })
+    // The user has stopped the turn meanwhile.
+    .catch(() => {});
+}
+const MOST_CHARS_OF_QUESTION = 300;
+/** Then the work begins, with names in the place of the words. What is told later counts from there on. */
+const PATIENCE_MS = 10_000;
+
+function keepJudged(
+  runtime: LeadAgent,
+  { id, text, question }: { id: string; text: string; question: string },
+  { accounts, told, unread }: Judgement,
+): void {
+  const { chat } = runtime;
+  // One that was right before is no more shown than it was.
+  const judged = accounts.map(account => ({
+    ...account,
+    isWrong: account.isWrong && !chat.typedSecrets.has(account.secret),
+  }));
+  for (const { secret } of told) letGo(runtime, secret);
+  // A hasty model takes a password for a name. Where the rules have no doubt, that tells it to nobody.
+  const read = told.length > 0 ? undoubtedIn(text) : accountsByRules(text, question);
+  const known = [...judged, ...read.filter(account => !judged.some(other => overlap(account, other)))];
+  chat.judgedMessages.set(text, { id, accounts: inOrder([...known, ...holdBack(runtime, unread, known)]) });
 }
 
-// ---- Its answer
+/** Not in the bare answer to a question: that may be any word. */
+const undoubtedIn = (text: string): JudgedAccount[] =>
+  accountsByRules(text).filter(({ isGuess }) => !isGuess);
 
-/** Nothing for an ordinary word. */
-function accountOf(
-  { chat }: LeadAgent,
-  { is, whose }: z.infer<typeof SCHEMA>['gaps'][number],
-  word: PossibleSecret,
-  matter: Matter,
-): JudgedAccount | undefined {
-  if (is === 'other') return undefined;
-  const isValid = is === 'signs_in' || is === 'basic_auth';
-  const login = isValid ? loginIn(whose ?? '', word, matter) : undefined;
-  return {
-    ...UNKNOWN,
-    start: word.start,
-    secret: word.secret,
-    ...(login && { login }),
-    isKey: is === 'key',
-    // One that was right before is no more shown than it was.
-    isWrong: is === 'refused' && !chat.typedSecrets.has(word.secret),
-    isValid,
-    ...(is === 'basic_auth' && { isOfServer: true }),
-  };
-}
-
-/** A model may make one up. */
-function loginIn(
-  whose: string,
-  word: PossibleSecret,
-  { text, words, before, accounts }: Matter,
-): string | undefined {
-  const name = whose.trim();
-  const [, number] = /^(?:gap )?⟨?(\d{1,2})(?:\D.*)?$/i.exec(name) ?? [];
-  const gap = number && words[Number(number) - 1];
-  if (gap) return gap === word ? undefined : gap.secret;
-  const stored = accounts.find(account => meansAccount(name, account));
-  if (stored) return stored.login || stored.name;
-  const isWritten = [text, ...before.map(message => message.text ?? '')].some(each => each.includes(name));
-  return name && isWritten ? name : undefined;
-}
+const inOrder = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
+  accounts.toSorted((one, other) => one.start - other.start);

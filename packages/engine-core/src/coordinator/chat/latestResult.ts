@@ -13,7 +13,7 @@ import { shownVerdict } from './shownVerdict.ts';
 const RESULTS = new Set(['task_result', 'present_checkpoint', 'assistant_v2_report']);
 
 interface Wording {
-  findings(card: Partial<FindingsCheckpointData>, areas: string[]): string[];
+  findings(card: Partial<FindingsCheckpointData>, tested: string[], notTested: string[]): string[];
   scope(areas: string[], needs: number): string[];
   other(text: string): string[];
 }
@@ -29,7 +29,7 @@ function describe(messages: readonly ChatMessage[], wording: Wording, separator:
   const areas = namesOf(scope?.areas);
   const text = message.text?.trim();
   const parts = findings
-    ? wording.findings(findings, namesOf(findings.tested_areas))
+    ? wording.findings(findings, ...areasOf(findings))
     : areas.length > 0
       ? wording.scope(areas, scope?.needs?.length ?? 0)
       : text
@@ -48,13 +48,20 @@ function asShown({ data, issueDecisions = {} }: FindingsMessageArgs): Partial<Fi
   };
 }
 
+/** The card lists an area also when its agent came to nothing. */
+function areasOf({ tested_areas, verdict }: Partial<FindingsCheckpointData>): [string[], string[]] {
+  const notTested = (verdict?.not_tested ?? []).map(({ area }) => area);
+  return [namesOf(tested_areas).filter(name => !notTested.includes(name)), notTested];
+}
+
 export const buildRecentAnswerContext = (messages: readonly ChatMessage[]): string | undefined =>
   describe(
     messages,
     {
-      findings: ({ verdict, reported_issues = [] }, areas) => [
+      findings: ({ verdict, reported_issues = [] }, tested, notTested) => [
         'Most recent orchestrated findings:',
-        areas.length > 0 ? `Tested areas: ${areas.join(', ')}` : '',
+        tested.length > 0 ? `Tested areas: ${tested.join(', ')}` : '',
+        notTested.length > 0 ? `Not tested: ${notTested.join(', ')}` : '',
         verdict?.recommendation ? `Verdict: ${verdict.recommendation}. ${verdict.rationale ?? ''}` : '',
         `Reported issues: ${reported_issues.length}`,
       ],
@@ -73,23 +80,22 @@ export const buildRecentAnswerFallback = (messages: readonly ChatMessage[]): str
   describe(
     messages,
     {
-      findings: ({ verdict, reported_issues: { length } = [] }, areas) => [
-        areas.length > 0 ? `The most recent orchestrated findings covered ${areas.join(', ')}.` : '',
+      findings: ({ verdict }, tested, notTested) => [
+        tested.length > 0 ? `The latest test covered ${quoted(tested)}.` : '',
         verdict?.rationale ?? '',
-        length === 0
-          ? 'No issues were reported.'
-          : `${length} ${length === 1 ? 'issue was' : 'issues were'} reported.`,
+        notTested.length > 0 ? `Not tested: ${quoted(notTested)}.` : '',
       ],
       scope: (areas, needs) => [
-        `I already mapped this app. Discovered areas: ${formatAreaList(areas)}.`,
-        needs === 1 ? 'There is 1 outstanding need before full testing.' : '',
-        needs > 1 ? `There are ${needs} outstanding needs before full testing.` : '',
-        'Tell me which area to test next, or approve the scope to continue.',
+        `I have looked around in this app, and found these areas: ${formatAreaList(areas)}.`,
+        needs > 0 ? 'The card says what I still need from you.' : '',
+        'Approve what is to be tested, or tell me where to begin.',
       ],
-      other: text => [text],
+      other: text => [`The latest report of an agent: ${text}`],
     },
     ' ',
   );
+
+const quoted = (names: readonly string[]): string => names.map(name => `"${name}"`).join(', ');
 
 const MOST_AREAS = 8;
 

@@ -9,9 +9,11 @@ import { namedSecretsIn } from '../../actions/namedSecrets.ts';
 import type { BrowserActionRequest, IComputerUseService } from '../../contracts/browserService.ts';
 import type { IMobileMcpService, MobileMcpToolResult, ScreenElement } from '../../contracts/mobileService.ts';
 import { textOf } from '../../reading/words.ts';
+import { mapTexts } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
 import { learnPassword } from './typedCredentials.ts';
 
+const NAMES = new RegExp(STAND_IN, 'g');
 const LOGIN_FIELD = new RegExp(`${ACCOUNT_WORDS.user}|${ACCOUNT_WORDS.signIn}`, 'iu');
 
 /** Of the sessions of one chat. */
@@ -40,7 +42,8 @@ export function learningFromBrowser(
   return async (request, signal) => {
     const { sessionId, action, args } = request;
     const text = textOf(writtenText(action, args));
-    const sent = action === 'http_request' ? namedSecretsIn(JSON.stringify(args)) : [];
+    const withoutNames = () => mapTexts(args, each => each.replace(NAMES, ''));
+    const sent = action === 'http_request' ? namedSecretsIn(JSON.stringify(withoutNames())) : [];
     // Known before it is typed, it goes only where a stored one may go.
     const isToldSecret = isForPassword(request);
     for (const secret of isToldSecret ? [text, ...sent] : sent)

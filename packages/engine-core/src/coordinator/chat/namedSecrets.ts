@@ -17,6 +17,7 @@ import type { LeadAgent } from '../lead.ts';
 import { rememberTypedIn } from './judgedWords.ts';
 import { isForPassword, learningFromBrowser, learningFromPhones } from './learnedSecrets.ts';
 import { hideTypedSecrets, spellingOut, withoutTypedSecrets } from './typedCredentials.ts';
+import { usingUnreadWords, usingUnreadWordsOnPhones } from './unreadWords.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
 type Services = Pick<
@@ -72,13 +73,15 @@ export const withNamedSecrets = (
   } satisfies Partial<IssuesRepo>),
   ...(computerUseService && {
     computerUseService: Object.assign(Object.create(computerUseService), {
-      invoke: learningFromBrowser(
+      invoke: usingUnreadWords(
         runtime,
-        typingByName(runtime, sendingSecrets(runtime, computerUseService)),
+        learningFromBrowser(runtime, typingByName(runtime, sendingSecrets(runtime, computerUseService))),
       ),
     }),
   }),
-  ...(mobileMcpService && { mobileMcpService: learningFromPhones(runtime, mobileMcpService) }),
+  ...(mobileMcpService && {
+    mobileMcpService: usingUnreadWordsOnPhones(runtime, learningFromPhones(runtime, mobileMcpService)),
+  }),
 });
 
 /** Also of what children report, who know less of what the user has typed. */
@@ -129,7 +132,8 @@ const hideInPrompt = (runtime: Chat, prompt: ModelCallOptions['prompt']): ModelC
 function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMessages'] {
   return async (...request) => {
     const messages = await chatRepo.listMessages(...request);
-    await rememberTypedIn(runtime, messages);
+    // A turn that was stopped meanwhile must not go on behind it.
+    await runtime.patience.limit({ remember: () => rememberTypedIn(runtime, messages) }).remember();
     return messages.map(message =>
       message.role === 'user' && message.text
         ? { ...message, text: withoutTypedSecrets(runtime, message.text) }
@@ -138,10 +142,7 @@ function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMes
   };
 }
 
-/**
- * Agents type the name that they read in the place of a password, or one that they know from elsewhere. Only the browser's
- * own way to type a stored secret knows where that may go.
- */
+/** Agents know some from elsewhere. Only the browser's own way to type a stored secret knows where that may go. */
 const typingByName =
   (runtime: LeadAgent, invoke: Browser['invoke']): Browser['invoke'] =>
   async (request, signal) => {
@@ -151,8 +152,7 @@ const typingByName =
       const error = `Nothing was typed: "${text}" only tells that a password stood here. Use a stored credential.`;
       return { screenshot: '', url: '', metadata: { error } };
     }
-    const credentialName =
-      NAME_IN_STAND_IN.exec(text)?.[1] ?? (isForPassword(request) && (await storedAs(runtime, text)));
+    const credentialName = isForPassword(request) && (await storedAs(runtime, text));
     if (!credentialName) return invoke(request, signal);
     const session = await runtime.baseDeps.chatRepo.getSession(runtime.sessionId);
     const userPlaces = config.userPlaces ?? (session && (await runtime.readUserPlaces(session))) ?? undefined;
@@ -164,7 +164,6 @@ const typingByName =
     );
   };
 const STANDS_FOR_NO_ACCOUNT = standInFor('');
-const NAME_IN_STAND_IN = /^\[project credential \\?"([^"\n]{1,200}?)\\?"\]$/;
 
 async function storedAs({ baseDeps, sessionId }: LeadAgent, text: string): Promise<string | undefined> {
   const { secretsService, chatRepo } = baseDeps;

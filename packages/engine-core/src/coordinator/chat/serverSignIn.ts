@@ -1,7 +1,7 @@
 // What the server of the app asks for before it shows any page: an agent that took it for an account of the app would look
 // for a login that is not there.
 import type { ChatSession } from '@zorvanta/shared-types';
-import { signInTold, signInWithin } from '../../accounts/serverSignIn.ts';
+import { signInsWithin, signInTold } from '../../accounts/serverSignIn.ts';
 import type { TypedAccount } from '../../accounts/typedAccounts.ts';
 import type { ServerSignIn } from '../../contracts/services.ts';
 import { SIGN_IN_CODE } from '../../errors/browserErrors.ts';
@@ -21,9 +21,9 @@ export async function keepServerSignIn(
 ): Promise<void> {
   // Who reads the message again, while agents work, must not close their browser.
   if (!session.config) return;
-  const signIn = signInWithin(text);
-  if (signIn) await store(runtime, session, signIn);
-  else if (account) runtime.chat.serverSignIn = account;
+  const signIns = signInsWithin(text);
+  for (const signIn of signIns) await store(runtime, session, signIn);
+  if (signIns.length === 0 && account) runtime.chat.serverSignIn = account;
 }
 
 /** What was told in words is for the app under test, and only the sense of the message tells which address that is. */

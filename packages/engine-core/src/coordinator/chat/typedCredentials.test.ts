@@ -27,7 +27,7 @@ test.each([
   expect(withoutTypedSecrets(runtime, text)).toBe(hidden);
 });
 
-/** "signs_in dana" */
+/** "password dana" */
 const told = (senses: readonly string[]) =>
   senses.map((sense, index) => {
     const [is, whose] = sense.split(' ');
@@ -37,13 +37,12 @@ const told = (senses: readonly string[]) =>
 /** A lead agent that sends out an Explorer for each message. */
 function openChat(options: CoordinatorOptions = {}) {
   let senses: readonly string[] = [];
-  const question = (prompt: string, tool: string | undefined) => {
-    if (tool && senses.length > 0 && prompt.includes('numbered gap'))
-      return callTool(tool, { gaps: told(senses) });
-    if (options.question) return options.question(prompt, tool);
-    return prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined;
-  };
-  const chat = newCoordinator({ ...options, question });
+  const words = (_prompt: string, tool: string) => callTool(tool, { gaps: told(senses) });
+  const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
+  const chat = newCoordinator({ question, words, ...options });
+  const events: unknown[] = [];
+  for (const event of ['message:added', 'action:progress'] as const)
+    chat.runtime.on(event, told => void events.push(told));
   /** `senses` are what the model says of the gaps, in their order. Without them the rules have to do. */
   const send = async (text: string, ...gaps: string[]) => {
     senses = gaps;
@@ -58,7 +57,8 @@ function openChat(options: CoordinatorOptions = {}) {
     const sessions = [...chat.store.sessions.values()];
     const others = messages.filter(({ role }) => role !== 'user');
     const { requests, sinkEvents } = chat;
-    return Object.entries({ requests, sinkEvents, told, others, sessions, records });
+    const shown = events.filter(event => !JSON.stringify(event).includes('"role":"user"'));
+    return Object.entries({ requests, sinkEvents, shown, told, others, sessions, records });
   };
   const accounts = () => [...chat.store.credentials].map(([name, { secret }]) => [name, secret]);
   return { ...chat, send, elsewhere, accounts };
@@ -102,13 +102,22 @@ test('an answer that is nothing but the password belongs to whom the question wa
   for (const [name, part] of told) expect(JSON.stringify(part), name).not.toContain('kettle');
 });
 
+test('whoever is asked for a password may say something else', async () => {
+  const chat = openChat({ question: () => say('QA_TASK') });
+  chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
+  await chat.send('skip', 'other');
+  expect(chat.accounts()).toEqual([]);
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('skip');
+});
+
 test('a corrected answer is known after a restart, and the wrong one never comes back', async () => {
   const options: CoordinatorOptions = { question: () => say('QA_TASK') };
   const chat = openChat(options);
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
   await chat.send('kettle-7');
-  await chat.send('sorry, kettle-8', 'signs_in dana');
+  await chat.send('sorry, kettle-8', 'password dana');
   await chat.send('Check that kettle-7 is refused', 'refused');
   const accounts = [
     ['dana', 'kettle-8'],
@@ -140,12 +149,15 @@ test('a password without a login leaves the accounts of others as they are', asy
 });
 
 test.each([
-  ['no, the password is Sommer#20', ['signs_in tom@shop.test'], 'Sommer#20'],
-  ["It's Sommer#91 now. Test the search, too.", ['signs_in tom@shop.test'], 'Sommer#91'],
-  ["I've changed it to winter", ['signs_in tom@shop.test'], 'winter'],
+  ['no, the password is Sommer#20', ['password tom@shop.test'], 'Sommer#20'],
+  ["It's Sommer#91 now. Test the search, too.", ['password tom@shop.test'], 'Sommer#91'],
+  ["I've changed it to winter", ['password tom@shop.test'], 'winter'],
+  ['The password for tom is Sommer#20 now', ['other', 'password tom'], 'Sommer#20'],
+  ['The password for tom is Sommer#20 now', ['other', 'password 1'], 'Sommer#20'],
+  ["Tom's password is Sommer#20 now", ['password Tom'], 'Sommer#20'],
   [
     "sorry, it's Sommer#20. Also check that Sommer#21 is refused",
-    ['signs_in tom@shop.test', 'doubtful'],
+    ['password tom@shop.test', 'doubtful'],
     'Sommer#20',
   ],
   ['then change the password to Winter#20', ['to_set'], 'Sommer#19'],
@@ -165,30 +177,75 @@ test.each([
   },
 );
 
+test('a password that a test is to set is one more of the same account', async () => {
+  const chat = openChat();
+  await chat.send('log in with tom@shop.test and Sommer#19, then order two cups');
+  await chat.send('Now change the password to Winter#20', 'to_set tom@shop.test');
+  await chat.send('And back to Sommer#19', 'to_set tom@shop.test');
+  // The next day
+  const later = openChat();
+  for (const [name, account] of chat.store.credentials) later.store.credentials.set(name, account);
+  await later.send('Change the password of tom@shop.test to Winter#20', 'to_set tom@shop.test');
+  await later.send('Then back to Sommer#19', 'to_set tom@shop.test');
+  expect(later.accounts()).toEqual(chat.accounts());
+  expect(chat.accounts()).toEqual([
+    ['tom@shop.test', 'Sommer#19'],
+    ['tom@shop.test (2)', 'Winter#20'],
+  ]);
+  expect(JSON.stringify(chat.requests)).not.toMatch(/(?:Sommer|Winter)#/);
+});
+
+test('the password of an account with a name of its own stays while a test sets another one', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('Admin', { secret: 'Sommer#19', login: 'tom@shop.test' });
+  await chat.send('Sign in as tom@shop.test and change the password to Winter#20', 'to_set tom@shop.test');
+  expect(chat.accounts()).toEqual([
+    ['Admin', 'Sommer#19'],
+    ['tom@shop.test (2)', 'Winter#20'],
+  ]);
+  // Nobody is called so in the app.
+  await chat.send('And now the search');
+  expect(JSON.stringify(chat.requests)).not.toContain('sign in as \\"tom@shop.test (2)');
+});
+
 test.each<[text: string, senses: string[], accounts: string[][], read: string]>([
   [
     'Staging has a login: otto, then the word marmalade. Look at the invoices',
-    ['other', 'signs_in 1'],
+    // Also from a hasty model
+    ['password', 'password 1'],
     [['otto', 'marmalade']],
     'login: otto, then the word [project credential "otto"]',
   ],
+  // Where the sentence leaves no doubt, no model's mistake shows a password to others.
+  [
+    'The login is mira and Wolke-7',
+    ['login'],
+    [['mira', 'Wolke-7']],
+    'login is mira and [project credential "mira"]',
+  ],
   [
     'You need these: sam@shop.test + hunter two (with a blank)',
-    ['signs_in sam@shop.test', 'signs_in sam@shop.test'],
+    ['password sam@shop.test', 'password sam@shop.test'],
     [['sam@shop.test', 'hunter two']],
     '+ [project credential "sam@shop.test"] (with a blank)',
   ],
   [
     "Le mot de passe de Dana a changé, c'est maintenant pantoufle",
-    ['signs_in Dana'],
+    ['password Dana'],
     [['dana', 'pantoufle']],
     'maintenant [project credential "dana"]',
   ],
   [
+    'Answers to your questions:\nQ1. What is the password for dana?\n  → kettle\nQ2. Which day?\n  → Monday',
+    ['password dana'],
+    [['dana', 'kettle']],
+    'Q1. What is the password for dana?\n  → [project credential "dana"]\nQ2.',
+  ],
+  [
     'Sign up as mira@shop.test with the password 12345678',
     ['to_set mira@shop.test'],
-    [['password', '12345678']],
-    'with the password [project credential "password"]',
+    [['mira@shop.test (2)', '12345678']],
+    'with the password [project credential "mira@shop.test (2)"]',
   ],
   [
     'dana@shop.test / order 4711 has to be in the list',
@@ -218,6 +275,98 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     expect(JSON.stringify(later.requests)).not.toContain('numbered gap');
   },
 );
+
+test('while nobody tells what a word is, agents read a name and use the word', async () => {
+  const search = { label: 'Search', text: 'Lamp [project credential "hidden word"]', intent: 'Search' };
+  const chat = openChat({ explorer: () => [callTool('type_text_at', search), ...TESTED.slice(1)] });
+  await chat.send('Look for the lamp SUMMER-24x');
+  expect(chat.browserActions.map(({ args }) => args.text)).toContain('Lamp SUMMER-24x');
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('SUMMER');
+  expect(chat.accounts()).toEqual([]);
+  await chat.send('I mean the lamp SUMMER-24x', 'other', 'other');
+  expect(JSON.stringify(chat.requests.at(-1))).toContain('I mean the lamp SUMMER-24x');
+  expect(JSON.stringify(chat.requests.at(-1))).not.toContain('hidden word');
+});
+
+test('a word that nobody has judged can be typed as a password, in browsers and on phones', async () => {
+  let refusal = 'The phone shows com.evil, for which the secret was not stored';
+  const callPhone = vi.fn(async (_session: string, tool: string) => {
+    if (tool === 'mobile_type_credential') throw new Error(refusal);
+    return { content: [] };
+  });
+  const typed = { credentialName: 'hidden word', intent: 'Type the password' };
+  const chat = openChat({
+    deps: { mobileMcpService: { callTool: callPhone } as unknown as IMobileMcpService },
+    explorer: () => [callTool('type_project_credential_at', typed), ...TESTED.slice(1)],
+  });
+  await chat.send('Our staging lets me in by SUMMER-24x');
+  // Without a target, it is for the only password field.
+  expect(chat.browserActions).toContainEqual(
+    expect.objectContaining({ action: 'type_project_credential_at', args: expect.objectContaining(typed) }),
+  );
+  const phone = chat.runtime.baseDeps.mobileMcpService!;
+  const type = () =>
+    phone.callTool('s1', 'mobile_type_credential', { credentialName: 'hidden word', submit: true });
+  await expect(type()).rejects.toThrow('com.evil');
+  expect(callPhone).toHaveBeenCalledTimes(1);
+  refusal = 'Credential not found: hidden word';
+  await type();
+  const args = { text: 'SUMMER-24x', submit: true, replace: true };
+  expect(callPhone).toHaveBeenCalledWith('s1', 'mobile_type_keys', args, undefined);
+});
+
+test('a slow model holds nothing up, and what it tells counts from then on', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const asked = Promise.withResolvers<void>();
+  const slow = Promise.withResolvers<void>();
+  let isFirst = true;
+  const atMoment = (name: string) => {
+    if (name !== 'question' || !isFirst) return undefined;
+    isFirst = false;
+    asked.resolve();
+    return slow.promise;
+  };
+  const chat = openChat({ atMoment });
+  const text = 'Staging has a login: otto, then the word marmalade. Open the invoices 4711';
+  const sending = chat.send(text, 'other', 'password 1', 'other');
+  await asked.promise;
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  await sending;
+  expect(JSON.stringify(chat.requests)).toContain('invoices [project credential');
+  expect(chat.accounts()).toEqual([]);
+  slow.resolve();
+  await vi.waitFor(() => expect(chat.accounts()).toEqual([['otto', 'marmalade']]));
+  await chat.send('And now the search');
+  const read = 'the word [project credential "otto"]. Open the invoices 4711';
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain(JSON.stringify(read).slice(1, -1));
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
+});
+
+test('a long message is understood whole, also where words are left out at first', async () => {
+  const rows = Array.from(
+    { length: 60 },
+    (_, row) => `- Article A-${1000 + row} costs ${row} euros, and is in stock.`,
+  );
+  const asked = new Set<string>();
+  const chat = openChat({
+    words(prompt, tool) {
+      const [, first = 1, last = 0] = /gaps (\d+) to (\d+) alone/.exec(prompt) ?? [];
+      const gaps = Array.from({ length: Number(last) - Number(first) + 1 }, (_, index) => {
+        const gap = Number(first) + index;
+        return gap === 61 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' };
+      });
+      const isFirst = asked.size < asked.add(`${first}`).size;
+      return callTool(tool, { gaps: isFirst ? gaps.slice(1) : gaps });
+    },
+  });
+  await chat.send(
+    `Check this list:\n${'It is new. '.repeat(300)}\n${rows.join('\n')}\nThey let otto in by marmalade-9`,
+  );
+  expect(chat.accounts()).toEqual([['otto', 'marmalade-9']]);
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
+  expect(JSON.stringify(chat.requests)).toContain('Article A-1059 costs');
+});
 
 test('a word that may be no password replaces none, and is none when an account is called so', async () => {
   const chat = openChat();
@@ -307,9 +456,10 @@ test('an endpoint takes the key that the user has typed, in the form that it nee
   expect(chat.store.appMap.entities[0]?.service_endpoints?.[0]?.auth).toBe('Endpoint order: New');
 });
 
-test('a password that no rule has read is one of the user’s as soon as an agent types it as one', async () => {
+test('a password that nobody has told is one of the user’s as soon as an agent types it as one', async () => {
   const secret = 'Kettle-2031!';
-  const type = { label: 'Password', text: secret, intent: 'Enter the password', screen: 'Gate' };
+  const unread = '[project credential "hidden word"]';
+  const type = { label: 'Password', text: unread, intent: 'Enter the password', screen: 'Gate' };
   const summary = `Signed in with ${secret}.`;
   const issue = {
     title: 'The total is wrong',
@@ -332,9 +482,8 @@ test('a password that no rule has read is one of the user’s as soon as an agen
   });
   await chat.send(`To get past the gate: dana@shop.test, then ${secret}`);
   const told = (request: unknown) => JSON.stringify(request).includes(secret);
-  const typing = chat.requests.findLastIndex(told);
-  expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(2);
-  expect(JSON.stringify(chat.requests.slice(typing + 1))).toContain('Sign in with [project credential');
+  expect(JSON.stringify(chat.requests)).toContain('dana@shop.test, then [project credential');
+  expect(JSON.stringify(chat.requests)).toContain('Sign in with [project credential');
   const typedByName = chat.browserActions.filter(({ action }) => action === 'type_project_credential_at');
   const args = { credentialName: 'dana@shop.test', projectId: 'p1', label: 'Password' };
   expect(typedByName).toMatchObject([{ args }, { args }]);
@@ -345,10 +494,7 @@ test('a password that no rule has read is one of the user’s as soon as an agen
   expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
   const { messages, credentials: _, ...records } = chat.store;
   expect(JSON.stringify(messages.filter(({ role }) => role !== 'user'))).toContain('Signed in with');
-  // Whoever judges the test is told of it by the lead agent.
-  const judging = chat.requests.filter(({ tools }) => JSON.stringify(tools)?.includes('leftOutBy'));
-  expect(judging).not.toEqual([]);
-  expect(told([messages.filter(({ role }) => role !== 'user'), records, judging])).toBe(false);
+  expect(told([messages.filter(({ role }) => role !== 'user'), records, chat.requests])).toBe(false);
 
   const later = chat.restart();
   later.script(say('Nothing to do.'));
@@ -363,6 +509,7 @@ test.each([
   ['Test the bookings, credentials below\nhans@shop.test\nfalconfalcon', 'falconfalcon'],
   ['Test the bookings. hans@shop.test gets in by the magic word sunflower', 'sunflower'],
   ['Mein Kennwort dort: Regen bogen 7 (hans@shop.test)', 'Regen bogen 7'],
+  ['Pour hans@shop.test, le mot de passe de marie-claire tournesol', 'tournesol'],
 ])('a password of plain words is one once it stands behind its login: %s', async (text, secret) => {
   const type = (text: string) => callTool('type_text_at', { label: 'Field', text, intent: 'Sign in' });
   const report = { status: 'ok', summary: `Signed in with ${secret}.`, coverage: [] };
@@ -372,10 +519,7 @@ test.each([
   await chat.send(text);
   expect(chat.accounts()).toEqual([['hans@shop.test', secret]]);
   const told = (part: unknown) => JSON.stringify(part).includes(secret);
-  const typing = chat.requests.findLastIndex(told);
-  expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(1);
-  for (const [name, part] of chat.elsewhere())
-    if (name !== 'requests') expect(JSON.stringify(part), name).not.toContain(secret);
+  for (const [name, part] of chat.elsewhere()) expect(JSON.stringify(part), name).not.toContain(secret);
   const later = chat.restart({ question: () => say('QA_TASK') });
   later.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test the search' }));
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -426,9 +570,10 @@ test('numbers and names that are like a password stay what they are', async () =
   await chat.send('Log in as dana@shop.test with password test1234 and look at the orders');
   await chat.send(
     'Log in as bob@shop.test with password 123456, add the user test1235 and open order 123457',
+    ...['password bob@shop.test', 'other', 'other', 'other', 'other'],
   );
   expect(JSON.stringify(chat.requests)).toContain('add the user test1235 and open order 123457');
-  await chat.send('Search for test123');
+  await chat.send('Search for test123', 'other');
   expect(JSON.stringify(chat.requests)).toContain('Search for test123');
   expect(chat.accounts()).toEqual([
     ['dana@shop.test', 'test1234'],
@@ -445,4 +590,13 @@ test('an account whose password is its name is still called by it', async () => 
   await typed.send('Log in with demo-user/demo-user and test the cart');
   const asked = JSON.stringify(typed.runtime.conversationTrace);
   expect(asked).toContain('Log in with demo-user/[project credential \\"demo-user\\"] and test the cart');
+});
+
+test('a name that an agent sends is no new password', async () => {
+  const body = JSON.stringify({ user: 'dana', password: '[project credential "dana"]' });
+  const args = { url: 'https://shop.test/api/login', method: 'POST', body, intent: 'Log in' };
+  const chat = openChat({ explorer: () => [callTool('http_request', args), ...TESTED.slice(1)] });
+  await chat.send('Log in as dana with password Blue-Kettle7 and test the cart');
+  expect(chat.browserActions.map(({ args }) => String(args.body)).join()).toContain('Blue-Kettle7');
+  expect(chat.accounts()).toEqual([['dana', 'Blue-Kettle7']]);
 });

@@ -3,11 +3,12 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { meansAccount } from '../../accounts/projectCredentials.ts';
+import { isOfRefusal } from '../../accounts/testedPasswords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import {
   isDistinct,
-  isOfRefusal,
   isOwnWord,
+  type JudgedAccount,
   keepTypedAccount,
   loginNamedIn,
   nameOf,
@@ -25,8 +26,9 @@ import {
 import { STAND_IN } from '../../accounts/wordRow.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
-import type { ChatState, JudgedAccount } from '../chatState.ts';
+import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
+import { isUnread, replaceUnread } from './heldAccounts.ts';
 import { isServerAsking, keepServerSignIn } from './serverSignIn.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
@@ -59,7 +61,9 @@ export async function captureChatProvidedCredentials(
 ): Promise<void> {
   const { projectId } = session;
   if (projectId) await rememberStoredSecrets(runtime, projectId, [text]);
-  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages));
+  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages)).filter(
+    ({ account }) => !isUnread(account),
+  );
   const isOfServer = (account: TypedAccount) =>
     account.login !== undefined && (account.isOfServer === true || isServerAsking(session));
   const ofServer = all.filter(isOfServer);
@@ -74,7 +78,7 @@ async function keepAccounts(
   runtime: LeadAgent,
   projectId: string,
   text: string,
-  typed: readonly ReadAccount[],
+  typed: readonly JudgedAccount[],
 ): Promise<void> {
   const { chat, baseDeps } = runtime;
   const { secretsService } = baseDeps;
@@ -120,13 +124,17 @@ async function keepAccounts(
 async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const judged = chat.judgedMessages.get(text);
-  if (!judged) return;
-  const passwords = judged.accounts.map(account => ({
-    start: account.start,
-    length: account.secret.length,
-    ...(account.login && { login: account.login }),
-    ...(account.isWrong ? { isWrong: true } : { account: nameHere(runtime, account) ?? '' }),
-  }));
+  if (!judged || judged.isOpen) return;
+  const passwords = judged.accounts.map(account => {
+    const { start, secret, login, isWrong } = account;
+    const name = nameHere(runtime, account) ?? '';
+    return {
+      start,
+      length: secret.length,
+      ...(login && { login }),
+      ...(isWrong ? { isWrong } : { account: isUnread(name) ? '' : name }),
+    };
+  });
   await baseDeps.chatRepo
     .changeMessage(sessionId, judged.id, stored => ({ ...stored, passwords }))
     .catch(() => null);
@@ -140,15 +148,20 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const { chat, sessionId, baseDeps } = runtime;
   const shortest = /\d/.test(secret) ? SHORTEST_PIN : SHORTEST_DISTINCT_SECRET;
   const mayBeHis = isDistinct(secret) || (secret.length >= shortest && isOwnWord(secret));
-  if (!mayBeHis || secret === login || isEmailLike(secret) || chat.typedSecrets.has(secret)) return;
+  const isKnown = chat.typedSecrets.has(secret) && !isUnread(chat.typedSecrets.get(secret));
+  if (!mayBeHis || secret === login || isEmailLike(secret) || isKnown) return;
   const { chatRepo, secretsService } = baseDeps;
   const { projectId = '' } = (await chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
   // Agents also try what happens when the login is typed there.
   if (stored.some(each => meansAccount(secret, each))) return;
   const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
-  const { text } =
-    messages.findLast(({ role, text }) => role === 'user' && text && holds(text, secret)) ?? {};
+  // Of an unread word the messages themselves have only its name.
+  const texts = [
+    ...messages.flatMap(({ role, text }) => (role === 'user' && text) || []),
+    ...chat.judgedMessages.keys(),
+  ];
+  const text = texts.findLast(each => holds(each, secret));
   if (!text) return learnFromNotes(runtime, projectId, secret, login);
   const judged = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
   const isRefused = (account: TypedAccount) => account.isWrong && account.secret === secret;
@@ -156,11 +169,13 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
   // Whoever tries out a form writes plain words, too.
   if (!isHis && !isDistinct(secret) && !/\d/.test(secret)) return;
+  letGo(runtime, secret);
   runtime.secrets.noteSecret(secret);
   chat.typedSecrets.set(secret, '');
   if (!isDistinct(secret)) noteLearnedWord(chat, secret, text);
   const start = text.indexOf(secret);
   await keepAccounts(runtime, projectId, text, [{ ...OF_NOBODY, start, secret, ...(isHis && { login }) }]);
+  await keepJudgement(runtime, text);
   // The orders of agents, who were told it in clear.
   const told = messages.filter(
     message => message.role !== 'user' && JSON.stringify(message).includes(secret),
@@ -220,70 +235,36 @@ function keptIn(chat: ChatState): Map<string, string> {
   return kept;
 }
 
-/** As a model has judged it, or else by the rules over wordings, which take the place of no stored password. */
-type ReadAccount = TypedAccount & Partial<JudgedAccount>;
-const isJudged = ({ isValid }: ReadAccount): boolean => isValid !== undefined;
+/** What the rules over wordings have read takes the place of no stored password. */
+const isJudged = ({ isValid }: JudgedAccount): boolean => isValid !== undefined;
 
 /** What the app is to refuse stays in the text, and is typed as it is. */
-function accountsIn({ chat }: Chat, text: string, question: string): ReadAccount[] {
+export function accountsIn({ chat }: Chat, text: string, question: string): JudgedAccount[] {
   const judged = chat.judgedMessages.get(text);
-  if (judged) return judged.accounts.filter(({ isWrong }) => !isWrong);
-  const typed = typedAccountsInAnswer(question, text);
+  return judged?.accounts.filter(({ isWrong }) => !isWrong) ?? accountsByRules(text, question);
+}
+
+export function accountsByRules(text: string, question = ''): TypedAccount[] {
   const asked = loginNamedIn(question);
-  const told = typed
+  return typedAccountsInAnswer(question, text)
     .filter(({ isWrong }) => !isWrong)
     .map(account => ({ ...account, login: account.login ?? (account.isKey ? undefined : asked) }));
-  const isNew = ({ start }: TypedAccount) =>
-    !typed.some(other => other.start <= start && start < other.start + other.secret.length);
-  return [...told, ...retypedIn(chat, text).filter(isNew)];
 }
 
 /** Nobody knows any more whose it was, or another one has taken its place. */
-const OF_NOBODY: Omit<TypedAccount, 'secret'> = { start: 0, isKey: false, isWrong: false, isGuess: false };
-
-/** "Sorry, it's kettle8": nothing but its likeness to the first one says what it is. */
-function retypedIn(chat: ChatState, text: string): TypedAccount[] {
-  const others = [...chat.typedSecrets].flatMap(([secret, name]) => (name ? [] : [{ ...OF_NOBODY, secret }]));
-  const accounts = [...others, ...typedIn(chat)].filter(({ secret }) => isDistinct(secret));
-  return [...text.matchAll(/[^\s"'“”„«»,;()]+/gu)].flatMap(({ 0: word, index }) => {
-    // The end of a sentence is part of a password that had one before.
-    const typedFor = (secret: string) => (/[.!?]$/.test(secret) ? word : word.replace(/[.!?]+$/, ''));
-    const alike = accounts.filter(({ secret }) => isTypo(typedFor(secret), secret));
-    const same =
-      alike.find(({ secret }) => typedFor(secret) === secret) ??
-      alike.findLast(({ login }) => login) ??
-      alike[0];
-    if (!same) return [];
-    const secret = typedFor(same.secret);
-    const account = { ...same, secret, start: index, isGuess: false };
-    if (secret === same.secret) return [account];
-    // Names and numbers of test data are like each other, too: "test1234" and "test1235".
-    return /^[\p{L}\d]+$/u.test(secret) ? [] : [{ ...account, login: undefined }];
-  });
-}
-
-const MOST_TYPOS = 2;
-
-/** Whether two texts differ in one short place alone. */
-function isTypo(text: string, other: string): boolean {
-  const longest = Math.max(text.length, other.length);
-  let same = 0;
-  while (same < longest && text[same] === other[same]) same += 1;
-  let sameAtEnd = 0;
-  while (sameAtEnd < longest - same && text.at(-1 - sameAtEnd) === other.at(-1 - sameAtEnd)) sameAtEnd += 1;
-  return longest - same - sameAtEnd <= MOST_TYPOS;
-}
-
-/** Those that are kept, in the order in which the user has given them. */
-const typedIn = (chat: ChatState): TypedAccount[] =>
-  [...(typedAccountsOf.get(chat) ?? [])].flatMap(([name, account]) => (name ? [account] : []));
+export const OF_NOBODY: Omit<TypedAccount, 'secret'> = {
+  start: 0,
+  isKey: false,
+  isWrong: false,
+  isGuess: false,
+};
 
 /** "The password is kettle", after "Log in as dana". */
 async function withLogin(
   { turn: { messages }, baseDeps: { secretsService } }: LeadAgent,
   projectId: string,
-  account: ReadAccount,
-): Promise<TypedAccount> {
+  account: JudgedAccount,
+): Promise<JudgedAccount> {
   if (account.login || account.isKey || isJudged(account)) return account;
   const login = loginNamedIn(messages.findLast(({ role }) => role === 'user')?.text ?? '');
   const stored = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
@@ -302,7 +283,7 @@ const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction']);
 /** By the names of their accounts, of which several may have one password. */
 const typedAccountsOf = new WeakMap<ChatState, Map<string, TypedAccount>>();
 
-function noteSecret({ chat }: Chat, text: string, account: ReadAccount, name: string): void {
+function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: string): void {
   const { secret, login } = account;
   // Where it is repeated, no rule would know it.
   const isUnread = isJudged(account) && !typedAccountsIn(text).some(other => other.secret === secret);
@@ -319,6 +300,14 @@ function noteSecret({ chat }: Chat, text: string, account: ReadAccount, name: st
   if (isBare && typedAccountsIn(text).length === 0) chat.typedSecrets.set(text.trim(), name);
 }
 
+/** By now somebody has told what this word is. */
+export function letGo({ chat }: Chat, word: string): void {
+  const name = chat.typedSecrets.get(word) ?? '';
+  if (!isUnread(name)) return;
+  typedAccountsOf.get(chat)?.delete(name);
+  chat.typedSecrets.delete(word);
+}
+
 /** Each once: a password that was corrected would come back with its text. */
 const textsRead = new WeakMap<ChatState, Set<string>>();
 
@@ -329,7 +318,9 @@ export function rememberTypedSecrets(runtime: Chat, text: string, question = '')
   textsRead.set(runtime.chat, read.add(question + text));
   for (const account of accountsIn(runtime, text, question)) {
     if (runtime.chat.accountNames.has(account.secret)) continue;
-    const name = account.account ?? (account.isGuess ? '' : (account.login ?? ''));
+    // Nobody signs in with it yet, and the login's own password keeps that name.
+    const isFurther = account.isGuess || account.isValid === false;
+    const name = account.account ?? (isFurther ? '' : (account.login ?? ''));
     if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, name);
   }
 }
@@ -341,20 +332,24 @@ function nameHere({ chat }: Chat, { login, secret }: TypedAccount): string | und
 }
 
 /** Diagnostics hear of a message at once, before anybody knows what its words are, and can do without the whole of it. */
-export function secretsTypedIn({ turn, chat }: Pick<LeadAgent, 'turn' | 'chat'>, text: string): string[] {
+export function secretsTypedIn({ turn }: Pick<LeadAgent, 'turn'>, text: string): string[] {
   const question = questionIn(turn.lastWord);
-  const possible = possibleSecretsIn(text, question, () => true).map(({ secret }) => secret);
+  const possible = possibleSecretsIn(text, question, { goesOn: true });
   return [
     ...secretsInAnswer(question, text),
-    ...retypedIn(chat, text).map(({ secret }) => secret),
     ...(possible.length > 0 || speaksOfAccount(text) ? [text] : []),
-    ...possible.filter(isDistinct),
+    ...possible.flatMap(({ secret, isMerelyRare }) => (isMerelyRare || !isDistinct(secret) ? [] : secret)),
   ];
 }
 
 /** For everything but the chat message itself. */
-export function withoutTypedSecrets(runtime: Chat, text: string): string {
-  const { typedSecrets, judgedMessages } = runtime.chat;
+export function withoutTypedSecrets(runtime: Chat, given: string): string {
+  const { typedSecrets, judgedMessages, heldAccounts } = runtime.chat;
+  // By now, somebody may have told what these words are.
+  const text = replaceUnread(given, heldAccounts, word => {
+    const name = typedSecrets.get(word);
+    return name === undefined ? word : standInFor(name);
+  });
   if (![...typedSecrets.keys()].some(secret => text.includes(secret))) return text;
   const whole = typedSecrets.get(text.trim());
   if (whole !== undefined) return standInFor(whole);
@@ -379,7 +374,7 @@ export function withoutTypedSecrets(runtime: Chat, text: string): string {
  * is evidence, and was told without secrets.
  */
 export const hideTypedSecrets = <Told>(runtime: Chat, told: Told): Told =>
-  runtime.chat.typedSecrets.size === 0
+  runtime.chat.typedSecrets.size + runtime.chat.heldAccounts.size === 0
     ? told
     : mapTexts(told, text => withoutTypedSecrets(runtime, text), ['a11ySnapshotText']);
 

@@ -5,6 +5,7 @@ import type {
   ApprovedPlan,
   AskedFor,
   ChildState,
+  ForbiddenPlace,
   Move,
   ResumableWaitPause,
   TestedPlace,
@@ -35,16 +36,18 @@ const isRun = ({ type }: ChildState): boolean => type === 'runner';
 /** Older versions and broken records have none. */
 function readUnfinishedWork(stored: unknown): UnfinishedWork {
   const work = isRecord(stored) ? stored : {};
-  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places } = work;
-  const { testedPlaces, moves } = work;
+  const { asked, children, approved, approvedSince, wait, waitSince, attachments, places, placesSince } =
+    work;
+  const { testedPlaces, moves, forbiddenPlaces } = work;
   return {
     children: Array.isArray(children) ? children : [],
     ...(Array.isArray(asked) && { asked }),
     ...(Array.isArray(approved) && { approved, approvedSince: Number(approvedSince) || 0 }),
     ...(Array.isArray(attachments) && { attachments }),
-    ...(Array.isArray(places) && { places }),
+    ...(Array.isArray(places) && { places, placesSince: Number(placesSince) || 0 }),
     ...(Array.isArray(testedPlaces) && { testedPlaces }),
     ...(Array.isArray(moves) && { moves }),
+    ...(Array.isArray(forbiddenPlaces) && { forbiddenPlaces }),
     ...(isRecord(wait) && { wait: wait as unknown as ResumableWaitPause, waitSince: Number(waitSince) || 0 }),
   };
 }
@@ -73,10 +76,23 @@ export async function keepWait(runtime: LeadAgent, wait: ResumableWaitPause | un
 export const keepAsked = (runtime: LeadAgent, asked: readonly AskedFor[]): Promise<void> =>
   change(runtime, others => ({ ...others, asked }));
 
-/** "Again", after a failure, must not test at the old address. */
-export async function keepPlaces(runtime: LeadAgent, places: readonly string[]): Promise<void> {
-  if (places.length === 0 && !runtime.chat.unfinished?.places) return;
-  await change(runtime, ({ places: _, ...others }) => ({ ...others, ...(places.length > 0 && { places }) }));
+/** "Again", after a failure, must not test at the old address, and neither must "the usual one", after "Where?". */
+export async function keepPlaces(runtime: LeadAgent, places: readonly string[] | undefined): Promise<void> {
+  if (!places && !runtime.chat.unfinished?.places) return;
+  const { messageAt = Date.now() } = runtime.turn;
+  await change(runtime, ({ places: _, placesSince = messageAt, ...others }) => ({
+    ...others,
+    ...(places && { places, placesSince }),
+  }));
+}
+
+/** Until the user wants a test there after all. */
+export async function keepForbidden(
+  runtime: LeadAgent,
+  forbiddenPlaces: readonly ForbiddenPlace[],
+): Promise<void> {
+  if (forbiddenPlaces.length === 0 && !runtime.chat.unfinished?.forbiddenPlaces) return;
+  await change(runtime, others => ({ ...others, forbiddenPlaces }));
 }
 
 /** "Back to the shop" is said without its address, also after a restart. */
@@ -146,13 +162,25 @@ export async function forgetWorkSince(
   const { moves = [] } = chat.unfinished;
   await change(
     runtime,
-    ({ asked = [], children, approved, approvedSince = 0, wait, waitSince = 0, testedPlaces }) => ({
-      ...(testedPlaces && { testedPlaces }),
+    ({
+      asked = [],
+      children,
+      approved,
+      approvedSince = 0,
+      wait,
+      waitSince = 0,
+      places,
+      placesSince = 0,
+      ...kept
+    }) => ({
+      ...(kept.testedPlaces && { testedPlaces: kept.testedPlaces }),
+      forbiddenPlaces: kept.forbiddenPlaces?.filter(({ at }) => at < time),
       moves: moves.filter(({ at }) => at < time),
       asked: asked.filter(({ at }) => at < time),
       children: children.filter(({ startTime }) => startTime < time),
       ...(approved && approvedSince < time && { approved, approvedSince }),
       ...(wait && waitSince < time && { wait, waitSince }),
+      ...(places && placesSince < time && { places, placesSince }),
     }),
   );
   chat.wait = chat.unfinished.wait;

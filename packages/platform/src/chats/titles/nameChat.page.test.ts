@@ -51,7 +51,7 @@ test.each([
 });
 
 test.each([
-  ['sign in as dana, password kettle, and test the cart', 'Sign in as dana, password •••,'],
+  ['sign in as dana, password kettle, and test the cart', 'Sign in as •••, password •••,'],
   // No rule knows this way to tell one.
   ['kettle-7 for dana@shop.test 👍 test the cart', '••• for dana@shop.test 👍 test the'],
 ])('a password gets neither into the title nor to the model that looks for one: %s', async (text, title) => {
@@ -60,7 +60,22 @@ test.each([
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await nameChat(session, text, () => {});
   expect((await chatRepo.getSession(session.id))?.title).toBe(title);
-  await expect.poll(() => ask.mock.calls.length).toBeGreaterThan(0);
+  const passwords = [{ start: text.indexOf('kettle'), length: /kettle\S*\b/.exec(text)![0].length }];
+  await chatRepo.addMessage({ id: 'm', sessionId: session.id, role: 'user', timestamp: 1, text, passwords });
+  await expect.poll(() => ask.mock.calls.length, { timeout: 5000 }).toBeGreaterThan(0);
   expect(JSON.stringify(ask.mock.calls)).toContain('test the cart');
   expect(JSON.stringify(ask.mock.calls)).not.toContain('kettle');
+});
+
+test('a word that might have been a password comes back into the title when it is none', async () => {
+  const text = 'Test the login with the "Magnet me" box';
+  const session = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
+  vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await nameChat(session, text, () => {});
+  const title = async () => (await chatRepo.getSession(session.id))?.title;
+  expect(await title()).toBe('Test the login with the "•••"');
+  const message = { id: 'm', sessionId: session.id, role: 'user', timestamp: 1, text } as const;
+  await chatRepo.addMessage({ ...message, passwords: [] });
+  await expect.poll(title, { timeout: 5000 }).toBe('Test the login with the "Magnet');
 });

@@ -1,4 +1,10 @@
-import { storedSecretsIn, withoutPossibleSecrets } from '@zorvanta/engine-core';
+import {
+  pause,
+  storedSecretsIn,
+  withoutPossibleSecrets,
+  withoutSignIns,
+  withoutToldPasswords,
+} from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
 import { findProjectSecrets, listCredentials } from '../../projects/credentials.ts';
 import { chatRepo, isUnnamedChat } from '../../records/index.ts';
@@ -15,15 +21,11 @@ const accounts = { findProjectSecrets, listProjectCredentials: listCredentials }
 /** Stands in a title for a password. */
 const HIDDEN = '•••';
 
-/** Names a chat after the beginning of its first message. */
-export function quickChatTitle(text: string): string {
-  const title = withoutPossibleSecrets(text, HIDDEN)
-    .trim()
-    .split(/\s+/)
-    .slice(0, MAX_WORDS)
-    .join(' ')
-    .slice(0, MAX_LENGTH)
-    .trim();
+/** Names a chat after the beginning of its first message. Nobody has told yet which of its words are secrets. */
+export const quickChatTitle = (text: string): string => beginningOf(withoutPossibleSecrets(text, HIDDEN));
+
+function beginningOf(text: string): string {
+  const title = text.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ').slice(0, MAX_LENGTH).trim();
   return title.charAt(0).toUpperCase() + title.slice(1);
 }
 
@@ -38,28 +40,48 @@ export async function nameChat(
 ): Promise<void> {
   // A title goes through lists, logs and notifications, and a model reads the message to find one.
   const stored = await storedSecretsIn(accounts, session.projectId, firstMessage);
-  const text = stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), firstMessage);
-  const firstText = withoutPossibleSecrets(withoutRetestMark(text), HIDDEN);
-  const quickTitle = quickChatTitle(firstText);
+  const hide = (text: string) =>
+    withoutRetestMark(
+      withoutSignIns(stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), text)),
+    );
+  const text = hide(firstMessage);
+  const quickTitle = quickChatTitle(text);
   if (!isUnnamedChat(session) || !quickTitle) return;
   const named = await storeTitle(session, quickTitle);
   if (!named) return;
   onNamed(named);
-  void nameBySubject(named, firstText, onNamed);
+  void nameBySubject(named, text, { hide, onNamed });
 }
 
 async function nameBySubject(
   session: ChatSession,
   firstText: string,
-  onNamed: (session: ChatSession) => void,
+  { hide, onNamed }: { hide(text: string): string; onNamed(session: ChatSession): void },
 ): Promise<void> {
-  const title = await generateChatTitle(session.projectId, firstText);
-  if (title === NO_TITLE) return;
+  const cautious = withoutPossibleSecrets(firstText, HIDDEN);
+  const understood = cautious === firstText ? undefined : await understoodMessage(session.id);
+  const text = understood === undefined ? cautious : hide(understood);
+  const subject = await generateChatTitle(session.projectId, text);
+  const title = subject === NO_TITLE ? beginningOf(text) : subject;
   // What the user has called it meanwhile stays.
   const stored = await chatRepo.getSession(session.id).catch(() => null);
-  if (stored?.title !== session.title) return;
+  if (stored?.title !== session.title || title === session.title) return;
   const named = await storeTitle(session, title);
   if (named) onNamed(named);
+}
+
+/** So long the lead agent may take to find out which words of a message are passwords. */
+const PATIENCE_MS = 40_000;
+const LOOK_EVERY_MS = 500;
+
+/** The first one, without its passwords. Nothing when nobody has told them. */
+async function understoodMessage(sessionId: string): Promise<string | undefined> {
+  for (const startedAt = Date.now(); Date.now() - startedAt < PATIENCE_MS; await pause(LOOK_EVERY_MS)) {
+    const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
+    const first = messages.find(({ role }) => role === 'user');
+    if (first?.passwords) return withoutToldPasswords(first, () => HIDDEN);
+  }
+  return undefined;
 }
 
 /** Null when it could not be stored; until the window closes it shows all the same. */

@@ -1,0 +1,25 @@
+import type { DesktopAPI } from '@zorvanta/shared/channels';
+import { expect, test, vi } from 'vitest';
+import { modelAnswer } from '../../../engine-core/src/llm/fakeModel.fixture.ts';
+import { callTool } from '../../../engine-core/src/runtime/runtime.fixture.ts';
+import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { namingAccounts } from './namingAccounts.ts';
+
+test('whoever changes a plan as the user wishes reads the name of an account that only the sentence tells', async () => {
+  await startPlatform();
+  const asked: string[] = [];
+  const doGenerate = async ({ options }: { options: unknown }) => {
+    asked.push(JSON.stringify(options));
+    const gaps = [
+      { gap: 1, is: 'other' },
+      { gap: 2, is: 'password', whose: '1' },
+    ];
+    return modelAnswer(callTool('return_answer', { gaps }));
+  };
+  const secrets = { getAllApiKeys: async () => ({ openai: 'key' }), listProjectCredentials: async () => [] };
+  vi.stubGlobal('desktopAPI', { llm: { doGenerate }, secrets } as unknown as DesktopAPI);
+  const named = await namingAccounts('p1', 'Log in met piet en wachtwoord fietsbel');
+  expect(named).toBe('Log in met piet en wachtwoord [project credential "piet"]');
+  expect(asked).toHaveLength(1);
+  expect(asked[0]).not.toContain('fietsbel');
+});
