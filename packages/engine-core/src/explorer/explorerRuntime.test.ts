@@ -235,3 +235,18 @@ test('a broken store costs neither the turn nor its report', async () => {
   await explorer.sendMessage(session, 'Test the cart');
   expect(explorer.getResult()).toMatchObject({ status: 'completed', reportedStatus: 'ok' });
 });
+
+test.each([
+  [[{ name: 'sid', value: '1', domain: 'shop.test', path: '/' }], true],
+  [[], false],
+])(
+  'who begins with the cookies of an earlier test (%j) knows that its cart may show: %s',
+  async (cookies, isTold) => {
+    const { explorer, session, script, requests } = newScriptedExplorer();
+    const getProjectProfile = async () => ({ cookies, origins: [] });
+    Object.assign(explorer.baseDeps.computerUseService!, { getProjectProfile });
+    script(observation, visit, pay, report);
+    await explorer.sendMessage(session, 'Test the cart of https://shop.test/');
+    expect(JSON.stringify(requests[0]?.prompt).includes('cookies of an earlier test')).toBe(isTold);
+  },
+);

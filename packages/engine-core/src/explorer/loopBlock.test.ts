@@ -38,7 +38,7 @@ test.each<[string, Loop, string[]]>([
   [
     'an error of the page',
     { actions: [failedRequest] },
-    ['Page appears stuck — repeated actions made no progress'],
+    ['The page seems stuck: nothing that was tried led any further'],
   ],
   ['an error on a page that responds', { actions: [{ ...failedRequest, changes: [opened] }] }, []],
   ['values that the page refused', { actions: [failedRequest, refusedValue, refusedValue] }, []],
@@ -46,7 +46,7 @@ test.each<[string, Loop, string[]]>([
   [
     'clicks on a dead control that raises no error',
     { clicks: clickable },
-    ['Custom control appears unresponsive'],
+    ['"Save" does nothing when it is clicked'],
   ],
 ])('a loop with %s', async (_name, loop, titles) => {
   const { runtime, session, issues } = newBlockedExplorer(loop);

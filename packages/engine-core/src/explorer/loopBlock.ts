@@ -75,8 +75,8 @@ async function judgeLoopBlock(runtime: Explorer, session: ChatSession, block: Lo
   const screen = await captureLoopBlockScreenshot(runtime, session);
   const issue =
     attribution === 'custom-control-unresponsive'
-      ? unresponsiveControlIssue(target, screen, block)
-      : stuckPageIssue(screen, block);
+      ? unresponsiveControlIssue(target, screen)
+      : stuckPageIssue(screen);
   await recordIssue(runtime, { ...issue, reproSteps: [] }, { session, evidenceActions, ...screen });
   if (attribution === 'custom-control-unresponsive') {
     const evidence = describeClickHandlerEvidence(target);
@@ -110,22 +110,23 @@ export const atUrl = ({ screenshotUrl }: StuckScreen): string =>
 
 const NO_VISIBLE_CHANGE = 'was clicked repeatedly but produced no visible change.';
 
-function unresponsiveControlIssue(target: ClickTarget, screen: StuckScreen, { detectorSignal }: LoopBlock) {
+function unresponsiveControlIssue(target: ClickTarget, screen: StuckScreen) {
   const handlers = describeClickHandlerEvidence(target);
   const evidence = handlers && ` It has ${handlers}, so it is meant to be clickable.`;
+  const name = (target.accessibleName || target.text).trim();
   return {
-    title: 'Custom control appears unresponsive',
-    description: `The ${describeClickTarget(target)}${atUrl(screen)} ${NO_VISIBLE_CHANGE}${evidence} A real user would expect this control to do something when clicked; instead it silently does nothing — the click handler appears to be dead. Detector signal: ${detectorSignal}`,
+    title: `${name ? `"${name}"` : 'A control'} does nothing when it is clicked`,
+    description: `The ${describeClickTarget(target)}${atUrl(screen)} ${NO_VISIBLE_CHANGE}${evidence}`,
     severity: 'medium',
     category: 'ux',
     confidence: 0.6,
   } as const;
 }
 
-function stuckPageIssue(screen: StuckScreen, { detectorSignal }: LoopBlock) {
+function stuckPageIssue(screen: StuckScreen) {
   return {
-    title: 'Page appears stuck — repeated actions made no progress',
-    description: `The page${atUrl(screen)} kept cycling between the same states without converging, so testing could not proceed past this point. A real user would likely perceive the screen as frozen or unresponsive. Detector signal: ${detectorSignal}`,
+    title: 'The page seems stuck: nothing that was tried led any further',
+    description: `The page${atUrl(screen)} went back and forth between the same states, whatever was done, and could not be tested beyond that. People would take it for frozen.`,
     severity: 'high',
     category: 'logical',
     confidence: 0.5,

@@ -295,7 +295,7 @@ test('success over a failed check is sent back once and then ends blocked', asyn
 
   const second = await call('assistant_v2_report', report());
   expect(second).toMatchObject({ response: { status: 'blocked' }, done: true });
-  const summary = expect.stringMatching(/^Stopping without a completed verdict: .* The cart works\.$/);
+  const summary = expect.stringMatching(/^Not finished: .* The cart works\.$/);
   const verificationConflict = expect.objectContaining({ target: 'Order placed' });
   expect(runtime.getResult()).toMatchObject({ status: 'blocked', summary, verificationConflict });
   expect(messages.at(-1)).toMatchObject({ text: summary, actionArgs: { status: 'blocked' } });
@@ -495,6 +495,19 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
   expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
   expect(asked.filter(prompt => prompt.includes('Filed issues'))).toHaveLength(1);
   expect(runtime.getResult().isSummaryClear).toBeUndefined();
+});
+
+test('no judge reads a report that comes back anyway, and the next one is read', async () => {
+  const read: string[] = [];
+  const model = fakeModel(async ({ prompt }) => {
+    read.push(JSON.stringify(prompt));
+    return modelAnswer(callTool('return_answer', { faults: [], denied: [] }));
+  });
+  const { answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
+  const unplanned = await answerTo('assistant_v2_report', report({ draftTestCase: undefined }));
+  expect([unplanned.status, read]).toEqual(['missing_test_plan', []]);
+  await answerTo('assistant_v2_report', report({ summary: 'The cart forgets its lamps.' }));
+  expect(read.filter(prompt => prompt.includes('forgets its lamps'))).toHaveLength(2);
 });
 
 test('a report is held against what the browser has recorded, and whoever insists has looked again', async () => {

@@ -4,6 +4,7 @@ import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../ground/postMessage.ts';
+import { inSentences } from '../reading/words.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import { askAboutDeniedWords } from './deniedWords.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
@@ -39,12 +40,12 @@ import { withdrawIssues } from './withdrawnIssues.ts';
 
 export { buildMissingEmailVerificationRejection } from './emailGates.ts';
 
-/** Every time a report is sent back, the agent has to write all of it again. */
+/** So that a report comes back once for several reasons. */
 const inOneAnswer =
   (...gates: ReportGate[]): ReportGate =>
   async (runtime, report) => {
-    const answers: ToolCallResult[] = [];
-    for (const gate of gates) answers.push(...[(await gate(runtime, report)) ?? []].flat());
+    const results = await Promise.all(gates.map(gate => gate(runtime, report)));
+    const answers = results.filter(result => result !== undefined);
     if (answers.length < 2) return answers[0];
     const responses = answers.map(({ response }) => response);
     const instruction = responses.map(response => response.instruction).join('\n\n');
@@ -67,13 +68,13 @@ const GATES: readonly ReportGate[] = [
   lintPlan,
   inOneAnswer(
     askAboutRefusedIssues,
-    askAboutUnfiledFaults,
-    askAboutDeniedWords,
     tellUnusedControls,
     requireKnownAddresses,
     requireSoundPlan,
     requireNotedFacts,
   ),
+  // Models read the report here. Whoever has to go on working writes another one, which nobody would read any more.
+  inOneAnswer(askAboutUnfiledFaults, askAboutDeniedWords),
   addUserChecks,
   nameItsPlace,
   typeFactKinds,
@@ -143,7 +144,7 @@ async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCa
   turn.lastResult = {
     status,
     reportedStatus: report.reportedStatus,
-    summary: [report.summary, ...crashes].join(' '),
+    summary: crashes.length > 0 ? inSentences([report.summary, ...crashes]) : report.summary,
     issues: turn.reportedIssues,
     ...findings,
     ...(isSummaryClear && { isSummaryClear }),

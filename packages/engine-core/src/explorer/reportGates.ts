@@ -6,6 +6,7 @@ import { findUnresolvedVerificationConflict } from '../evidence/verificationGate
 import { verifyGatedDoneEnabled } from '../ground/featureFlags.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
 import { verificationConflictClearedByTransientFeedback } from '../issues/issueRejection.ts';
+import { inSentences } from '../reading/words.ts';
 import { answer, endTurnWith } from '../runtime/toolAnswer.ts';
 import {
   buildCompoundStepInstruction,
@@ -101,8 +102,11 @@ async function blockTurn(
   conflict: VerificationConflict,
 ): Promise<ToolCallResult> {
   const error = stripWaitToolCoaching(conflict.error);
-  const summary =
-    `Stopping without a completed verdict: the verification "${conflict.check}" did not pass (${error}) and was never confirmed. ${report.summary}`.trim();
+  const summary = inSentences([
+    `Not finished: the check "${conflict.check}" did not pass`,
+    error,
+    report.summary,
+  ]);
   await postModelMessage(runtime, {
     text: summary,
     actionName: 'assistant_v2_report',

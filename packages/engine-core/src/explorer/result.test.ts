@@ -140,7 +140,7 @@ test('a loop that a guard ended tells how far the agent came in this turn', () =
   expect(buildPostLoopFallbackResult(runtime, { blocked: true, blockKind: 'loop' })).toEqual({
     status: 'blocked',
     blockKind: 'loop',
-    summary: 'Blocked before producing a formal report.',
+    summary: 'The agent got stuck before it could report.',
     issues: [],
     attemptedActions: ['navigate(https://a.test/)', 'click_at Cart'],
     draftTestCase: {

@@ -1,6 +1,6 @@
 // What an Explorer hands back, whoever or whatever ended its turn.
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
-import { type ExplorerResult, LOOKED_AT } from '../contracts/explorer.ts';
+import { type ExplorerResult, LOOKED_AT, SIGNED_IN } from '../contracts/explorer.ts';
 import type { RunLoopResult, ToolCall } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
@@ -46,11 +46,11 @@ function resultWithoutOutcome(runtime: Explorer): ExplorerResult {
   const stopReason = runtime.isRunning ? undefined : runtime.runState.getStopReason();
   const findings = partialFindings(runtime);
   if (stopReason === 'user_followup') {
-    return { status: 'interrupted', summary: 'Interrupted by follow-up message', ...findings };
+    return { status: 'interrupted', summary: 'Stopped for another message', ...findings };
   }
   if (stopReason === 'user_stopped')
     return { status: 'interrupted', summary: 'Stopped by user', ...findings };
-  return { status: 'error', summary: 'No result available — run may have crashed', ...findings };
+  return { status: 'error', summary: 'The test ended without a result.', ...findings };
 }
 
 function listVisitedUrls({ turn, conversationTrace }: Explorer): string[] {
@@ -82,7 +82,7 @@ export function buildPostLoopFallbackResult(
   if (!blocked) {
     return {
       status: 'completed',
-      summary: lastWords || 'Explorer finished without a formal report.',
+      summary: lastWords || 'The agent ended its work without a report.',
       ...findings,
     };
   }
@@ -91,7 +91,7 @@ export function buildPostLoopFallbackResult(
   const agentInteractionBlock = runtime.turn._loopBlockInteractionBlock;
   return {
     status: 'blocked',
-    summary: blockedReason || lastWords || 'Blocked before producing a formal report.',
+    summary: blockedReason || lastWords || 'The agent got stuck before it could report.',
     ...findings,
     ...(blockKind && { blockKind }),
     ...(attemptedActions.length > 0 && { attemptedActions }),
@@ -157,11 +157,13 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
       return `${toolName} ${target || 'on menu/page control'}`;
     }
     case 'type_text_at':
+    case 'set_focused_input_value':
       return label ? `type into ${label}` : toolName;
     case 'key_combination':
       return Array.isArray(input.keys) ? `press ${input.keys.join('+')}` : toolName;
     case 'type_project_credential_at':
-      return credentialName ? `enter credential (${credentialName})` : toolName;
+    case 'mobile_type_credential':
+      return credentialName ? `${SIGNED_IN}(${credentialName})` : toolName;
     case 'scroll_document':
     case 'scroll_to_bottom':
     case 'scroll_to_top':

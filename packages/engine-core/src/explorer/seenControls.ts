@@ -11,7 +11,7 @@ export interface SeenControl {
   shortcut: string | undefined;
   /** Where people find it: in this part, or below this heading. Empty for the page itself. */
   inside: string;
-  /** It stands as it was chosen. */
+  /** It stands as it was chosen, or did so until now. */
   isChosen: boolean;
 }
 
@@ -40,6 +40,7 @@ const PLACES: ReadonlySet<string> = new Set(
   ),
 );
 const RECORDS: ReadonlySet<string> = new Set('row listitem article treeitem option'.split(' '));
+const LISTS: ReadonlySet<string> = new Set(['listbox', 'combobox']);
 const LONGEST_NAME = 60;
 
 export function controlsOn(outline: string): SeenControl[] {
@@ -65,7 +66,7 @@ export function controlsOn(outline: string): SeenControl[] {
         ref: /\[ref=(\w+)\]/.exec(marks)?.[1],
         shortcut: shortcut && keysOf([shortcut]),
         inside: placeOf(parent, box => partName(box) || box.heading),
-        isChosen: /\[(?:checked|(?:looks=)?selected)\]/.test(marks),
+        isChosen: /\[(?:not )?(?:checked|(?:looks=)?selected)\]/.test(marks),
       };
     });
 }
@@ -110,11 +111,14 @@ function placeOf(line: Line | undefined, nameOf: (box: Line) => string | undefin
 
 // ---- Data
 
-/** What holds the record in which a control stands. */
+/** What holds the record in which a control stands. Calendars put the days of each week into a box of their own. */
 function listOf(line: Line): Line | undefined {
-  for (let box: Line | undefined = line; box; box = box.parent) {
-    if (RECORDS.has(box.role)) return box.parent;
-  }
+  const record = around(line, RECORDS);
+  return (record?.role === 'option' && around(record, LISTS)) || record?.parent;
+}
+
+function around(line: Line, roles: ReadonlySet<string>): Line | undefined {
+  for (let box: Line | undefined = line; box; box = box.parent) if (roles.has(box.role)) return box;
   return undefined;
 }
 
@@ -131,8 +135,9 @@ const isData = (name: string, inList: readonly string[]): boolean =>
 const SHORTCUT =
   /(?<=.)[\s(]*((?:(?:ctrl|control|cmd|meta|alt|shift)\s?\+\s?|[\u2303\u2318\u2325\u21e7])+[^\s)]+)\)?$/i;
 
-/** "Delete row 3" and "Delete row 4" are one. */
-export const keyOf = (name: string): string => withoutNumbers(wordsOnly(name.replace(SHORTCUT, '')));
+/** "Delete row 3" and "Delete row 4" are one, and so are "Filter" and "Filter (2)". */
+export const keyOf = (name: string): string =>
+  withoutNumbers(wordsOnly(name.replace(SHORTCUT, '').replace(/\b\d+\b/g, ' ')));
 
 const SAME_KEYS: Record<string, string> = {
   ...{ '\u2303': 'control', ctrl: 'control', '\u2318': 'meta', cmd: 'meta', command: 'meta' },

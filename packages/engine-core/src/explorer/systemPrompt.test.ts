@@ -202,7 +202,7 @@ test('what is the same in every session comes first, and is kept by the provider
   const plain = await firstRequest({});
   const knownIssues = [
     { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'dismissed' },
-    { title: 'No total', severity: 'high', category: 'logical', url: '', status: 'pending' },
+    { title: 'No total', severity: 'high', category: 'logical', url: '', status: 'draft' },
     // Its agent was wrong about one moment.
     { title: 'Empty list', severity: 'low', category: 'ux', url: '', status: 'dismissed', dismissedAt: 0 },
   ] as IssueRecord[];

@@ -44,6 +44,8 @@ interface ProjectContext {
   memoryItems: ProjectMemoryItem[];
   credentials: CredentialSummary[];
   knownIssues: IssueRecord[];
+  /** The browser begins signed in, with all that earlier tests have left to that account. */
+  isSeeded: boolean;
 }
 
 export async function runTurn(
@@ -63,11 +65,13 @@ export async function runTurn(
   emitSessionStart(runtime, session, context);
 
   const isFirstMessage = await openConversation(runtime, session, mode, context);
+  const beginsAnew = isFirstMessage && !runtime.baseDeps.takesOverPage;
+  const leftovers = beginsAnew && context.isSeeded && !mode.isMobile ? LEFT_BY_OTHERS : '';
   const request: StartRequest = {
-    opening: `User request:\n${redactPII(text)}\n`,
+    opening: `User request:\n${redactPII(text)}\n${leftovers}`,
     sourceText: runtime.baseDeps.startUrl ?? text,
     sourceLabel: 'message',
-    isFirstMessage: isFirstMessage && !runtime.baseDeps.takesOverPage,
+    isFirstMessage: beginsAnew,
   };
   const start = mode.isMobile
     ? await readMobileStartState(runtime, session, { ...request, task: text })
@@ -104,6 +108,10 @@ export async function runTurn(
     blockedReason: outcome.blockedReason,
   });
 }
+
+const LEFT_BY_OTHERS = `
+Your browser begins with the cookies of an earlier test, perhaps signed in. What that test has done may still show, such as things in a cart: that is no defect. The plan in your report begins in an empty browser.
+`;
 
 const readMode = (session: ChatSession): TurnMode => ({
   ...surfaceOf(session),
@@ -153,7 +161,7 @@ async function loadProjectContext(runtime: Explorer, session: ChatSession): Prom
     credentialCount: credentials.length,
     issueCount: issues,
   });
-  return { memoryItems, credentials, knownIssues };
+  return { memoryItems, credentials, knownIssues, isSeeded: seeded };
 }
 
 // ---- The conversation

@@ -4,6 +4,7 @@ import { messageOf } from '../errors/errorText.ts';
 import { closedAppIn } from '../errors/lostPage.ts';
 import { readReports } from '../evidence/claims/faultsInWords.ts';
 import { isCalledRight } from '../issues/oneDefect.ts';
+import { inSentences } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import type { ReportGate } from './reportGates.ts';
 import type { Explorer } from './types.ts';
@@ -16,14 +17,20 @@ export const wordsOfReport = ({
   summary: string;
   coverage?: readonly AreaCoverage[];
 }): string =>
-  [summary, ...coverage.flatMap(({ tested, notTested = [] }) => [...tested, ...notTested])].join(' / ');
+  inSentences([
+    summary,
+    ...coverage.flatMap(({ tested, notTested = [] }) => [
+      tested.length > 0 && `Tested: ${tested.join('; ')}`,
+      notTested.length > 0 && `Not tested: ${notTested.join('; ')}`,
+    ]),
+  ]);
 
 /** Sends the report back once: whoever insists on the words keeps them, and the lead agent weighs them. */
 export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
   const { projectId } = report.context.session;
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);
-  const told = [words, ...crashesIn(runtime)].join(' / ');
+  const told = inSentences([words, ...crashesIn(runtime)]);
   // Whoever runs agents without judges wants none here either, and of refused issues the agent hears anyway.
   const isRead = turn.hasReadSummary || !baseDeps.supervisorService || turn.refusedIssues.length > 0;
   if (isRead || !words) return undefined;

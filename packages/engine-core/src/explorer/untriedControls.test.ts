@@ -20,6 +20,16 @@ ${months.map(name => `  - option "${name}ember"`).join('\n')}
 - generic [ref=e7] [cursor=pointer]:
   - img "Funnel"
 - generic [ref=e8] [cursor=pointer]: Filter
+- listbox "March":
+${['Mon', 'Tue', 'Wed']
+  .map(
+    day =>
+      `  - generic:\n${months
+        .slice(0, 7)
+        .map(name => `    - option "${day}day in ${name}"`)
+        .join('\n')}`,
+  )
+  .join('\n')}
 - group "Repeat":
   - radio "Never" [checked]
   - radio "Weekly"
@@ -68,7 +78,7 @@ test('what stands unused on a screen of the work is told by its place, and neith
 });
 
 test('after hundreds of steps, what was used first still counts', async () => {
-  const used = ['Kind', 'List', 'Month', 'Filter', 'Weekly', 'Export as…', 'Print', 'Italic', 'Redo'];
+  const used = ['Kind', 'List', 'Month', 'Filter (2)', 'Weekly', 'Export as…', 'Print', 'Italic', 'Redo'];
   const first = [
     ...used.map(label => ({ args: { label } })),
     { args: { ref: 'r1' } },
@@ -91,4 +101,19 @@ test('a control stays the same one below another heading, and where only a chang
     { ...click, id: 'm3', actionArgs: { label: 'Next' }, a11ySnapshotText: month('July') },
   );
   expect(await tellUntriedControls(runtime, session.id)).toEqual(['in "July": "Print"']);
+});
+
+test('an option that only comes when its name is typed was used', async () => {
+  const { runtime, session, messages } = newExplorer();
+  const step = { sessionId: session.id, role: 'system' as const, timestamp: 1, url: LEDGER };
+  const a11ySnapshotText = '- listbox:\n  - option "Lead"\n  - option "Leader"';
+  for (const id of ['m1', 'm2', 'm3'])
+    messages.push({
+      ...step,
+      id,
+      actionName: 'type_text_at',
+      actionArgs: { text: 'Lead' },
+      a11ySnapshotText,
+    });
+  expect(await tellUntriedControls(runtime, session.id)).toEqual(['on the page itself: "Leader"']);
 });

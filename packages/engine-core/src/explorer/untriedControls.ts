@@ -50,7 +50,8 @@ async function readSteps(runtime: Explorer, sessionId: string): Promise<readonly
   }
 }
 
-const DEEDS = actionsOf(...INPUTS);
+/** Many menus open under the pointer. */
+const DEEDS = actionsOf(...INPUTS, 'hover');
 const KEYS = actionsOf('key');
 
 /** Goes through a run step by step, as its agent did. */
@@ -64,6 +65,8 @@ class SeenScreens {
   readonly #names = new Map<string, string>();
   readonly #used = new Set<string>();
   readonly #pressed = new Set<string>();
+  /** Lists only open when somebody types into them. */
+  readonly #typed = new Set<string>();
   readonly #deeds = new Map<string, number>();
   #screen = '';
   /** Whoever has just opened a menu is about to use it. */
@@ -86,7 +89,8 @@ class SeenScreens {
       this.#controls.set(key, { ...control, key, screen: this.#screen });
       if (control.ref) this.#refs.set(control.ref, key);
       for (const name of [control.key, `${this.#screen}|${control.key}`]) this.#names.set(name, key);
-      if (control.isChosen) this.#used.add(key);
+      const isTyped = control.role === 'option' && this.#typed.has(control.key);
+      if (control.isChosen || isTyped) this.#used.add(key);
     }
   }
 
@@ -94,6 +98,7 @@ class SeenScreens {
     if (!DEEDS.has(actionName)) return;
     this.#deeds.set(this.#screen, (this.#deeds.get(this.#screen) ?? 0) + 1);
     if (KEYS.has(actionName) && Array.isArray(args.keys)) this.#pressed.add(keysOf(args.keys));
+    for (const text of [args.text, args.value]) if (text) this.#typed.add(keyOf(textOf(text)));
     const byRef = this.#refs.get(args.ref);
     for (const key of byRef ? [byRef] : this.#keysNamed(id, args)) this.#used.add(key);
   }

@@ -43,7 +43,7 @@ export async function findUngroundedValue(
   });
   if (decision !== 'demote' || !completionEvidenceFloorEnabled()) return undefined;
   return {
-    check: `grounded evidence for ${targetDescriptor || 'the requested value'}`,
+    check: targetDescriptor || 'the requested value',
     toolName: 'assistant_v2_report',
     error,
     at: Date.now(),

@@ -38,15 +38,12 @@ function newWaiter() {
 
 test.each<[string, Call[], string | undefined]>([
   ['two short waits', [['click_at'], WAIT, WAIT], undefined],
-  ['a minute after a click', [['click_at'], WAIT, WAIT, WAIT], 'awaiting_user_reply'],
+  ['a minute after a click', [['click_at'], WAIT, WAIT, WAIT], 'at_rest'],
+  ['two minutes after a click', [['click_at'], ...Array<Call>(6).fill(WAIT)], 'awaiting_user_reply'],
   ['a minute after a page was opened', [['navigate'], WAIT, WAIT, WAIT], 'issue_recorded'],
-  ['one long wait after a click', [['click_at'], ['wait', { seconds: 90 }]], 'awaiting_user_reply'],
+  ['one long wait after a click', [['click_at'], ['wait', { seconds: 90 }]], 'at_rest'],
   ['one long wait for a page', [['navigate'], ['wait', { seconds: 90 }]], undefined],
-  [
-    'looking in between',
-    [['click_at'], WAIT, ['screenshot'], WAIT, ['snapshot'], WAIT],
-    'awaiting_user_reply',
-  ],
+  ['looking in between', [['click_at'], WAIT, ['screenshot'], WAIT, ['snapshot'], WAIT], 'at_rest'],
   ['acting in between', [['click_at'], WAIT, WAIT, ['report_issue'], WAIT], undefined],
   ['waits that name no time', [['navigate'], ...Array<Call>(4).fill(['wait_for_element'])], 'issue_recorded'],
   [
@@ -74,7 +71,7 @@ test('a page that hangs is one issue, however long the agent waits for it', asyn
 
 test('the user is asked whether to wait longer for the app', async () => {
   const { runtime, messages, issues, follow } = newWaiter();
-  await follow(['click_at'], WAIT, WAIT, WAIT);
+  await follow(['click_at'], ...Array<Call>(6).fill(WAIT));
   const question = 'Still waiting for the report to load after 40 seconds. What would you like to do?';
   expect(runtime.getResult()).toMatchObject({
     status: 'blocked',
@@ -136,5 +133,5 @@ test('a page that shows something new while the agent waits does not hang', asyn
 
 test('the limit can be set', async () => {
   vi.stubEnv('WAIT_ESCALATE_MS', '30000');
-  expect(await newWaiter().follow(['click_at'], WAIT, WAIT)).toBe('awaiting_user_reply');
+  expect(await newWaiter().follow(['click_at'], WAIT, WAIT)).toBe('at_rest');
 });

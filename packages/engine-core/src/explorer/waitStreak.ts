@@ -78,9 +78,13 @@ async function followWait(
  * The task itself may be to do nothing for a while, which only the agent can tell. Where it has set something off it is
  * asked once, and the next time the user is.
  */
-const isAtRest = ({ turn, actionPaths }: Explorer): boolean =>
-  actionPaths.lastNavigationSettled() === true &&
-  (isForPage(turn._waitStreakTriggerTool) || turn._waitStreakEscalationCycles === 0);
+function isAtRest({ turn, actionPaths }: Explorer): boolean {
+  const isSettled = actionPaths.lastNavigationSettled();
+  // People come to most pages by a click, and only addresses that are opened tell whether the page has loaded.
+  return isForPage(turn._waitStreakTriggerTool)
+    ? isSettled === true
+    : isSettled !== false && turn._waitStreakEscalationCycles === 0;
+}
 
 const describeRest = (elapsedMs: number): string =>
   `This wait was not begun. You have waited ${formatWaitDuration(elapsedMs)} so far, and the page is loaded. If your task is to wait longer, go on waiting. If a result has to come that is still on its way, ask the user with \`ask_user\` and \`waiting_for\`. If the page shows that it loads for ever, report that. Otherwise go on with your task.`;
@@ -194,7 +198,7 @@ export async function escalatePageHangIssue(
       runtime,
       {
         title: `Page did not finish loading after ~${duration}`,
-        description: `The page${atUrl(screen)} did not finish loading after about ${duration}: ${loadNote(pageSettled)}. Throughout the wait the screen produced no new content, so the page appears stuck rather than performing a legitimate background operation. A real user would likely see a blank or perpetually loading screen here.`,
+        description: `The page${atUrl(screen)} did not finish loading after about ${duration}: ${loadNote(pageSettled)}. People see an empty screen here, or one that loads for ever.`,
         severity: 'high',
         category: 'logical',
         confidence: 0.6,
@@ -218,10 +222,8 @@ export async function escalatePageHangIssue(
 }
 
 function loadNote(pageSettled: boolean | null): string {
-  if (pageSettled === null) return 'the page produced no new content';
-  return pageSettled
-    ? 'the DOM reported ready but the page produced no new content afterward'
-    : 'the page never reached a ready DOM (domcontentloaded did not settle)';
+  if (pageSettled === null) return 'nothing new came';
+  return pageSettled ? 'its document was there, but nothing new came' : 'not even its document was complete';
 }
 
 // ---- The user decides

@@ -11,7 +11,7 @@ export function issueFromCard(
   reported: ReportedIssue,
   { projectId, sessionId, seenAt = Date.now() }: { projectId: string; sessionId: string; seenAt?: number },
 ): IssueRecord {
-  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
+  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps, url = '' } = reported;
   return {
     id,
     projectId,
@@ -24,7 +24,7 @@ export function issueFromCard(
     reproSteps: repro_steps,
     hasScreenshot,
     screenshotUrl,
-    url: '',
+    url,
     detectedAt: seenAt,
     detectedInSessionId: sessionId,
     evidence,

@@ -1,7 +1,7 @@
 // One defect is one issue, however many chats have met it, and what the user says of it counts in all of them.
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
-import { isSameDefect } from './sameIssues.ts';
+import { issuesLikelyDuplicate } from './sameIssues.ts';
 
 /** They read alike, and each is about another area or another run. */
 export const isDoubt = ({ id }: Pick<IssueRecord, 'id'>): boolean =>
@@ -11,7 +11,7 @@ export const isOfDefect = (reported: ReportedIssue, stored: IssueRecord): boolea
   reported.id === stored.id ||
   (!isDoubt(reported) &&
     !isDoubt(stored) &&
-    isSameDefect(reported, { ...stored, repro_steps: stored.reproSteps }));
+    issuesLikelyDuplicate(reported, { ...stored, repro_steps: stored.reproSteps }));
 
 /** The user has dismissed it, or a test has shown that it is gone. */
 export const isSettled = ({ status }: IssueRecord): boolean =>

@@ -16,7 +16,8 @@ import {
   maybeRejectBlockedNegativeState,
   verificationConflictClearedByTransientFeedback,
 } from './issueRejection.ts';
-import { handleReportIssue } from './reportIssue.ts';
+import { handleReportIssue, toReportedIssue } from './reportIssue.ts';
+import { issuesLikelyDuplicate } from './sameIssues.ts';
 
 const TOAST = '⚡ transient: "Saved successfully" (role=status, lasted 900ms)';
 const SHOP = `- heading "Your cart" [level=1] [ref=e1]
@@ -355,7 +356,7 @@ test.each([
 test('a confirmed issue that is still there is reported again, as the same one, and as the user sees it by then', async () => {
   const known = {
     ...{ id: 'issue_1', status: 'confirmed', severity: 'low', createdAt: 1 },
-    ...{ hasScreenshot: true, screenshotUrl: 'https://pictures.test/0', url: 'https://shop.test/' },
+    ...{ hasScreenshot: true, screenshotUrl: 'https://pictures.test/0', url: 'https://shop.test/cart' },
     ...{ detectedInRunId: 'run_1', relatedTestPlanId: 'plan_1', relatedStepIndex: 2 },
   };
   const decision = { status: 'resolved', severity: 'medium' } as const;
@@ -386,7 +387,61 @@ test('a defect of another page is one of its own, though a confirmed one has the
   };
   issues.push({ ...known, url: 'https://shop.test/about' } as IssueRecord);
   await report(issue);
-  expect(issues).toMatchObject([known, { title: issue.title, status: 'pending' }]);
+  expect(issues).toMatchObject([known, { title: 'Wrong total (/cart)', status: 'pending' }]);
+});
+
+const use = (name: string) =>
+  did('click_at', { label: name, clickTarget: { ...target, accessibleName: name, text: name } });
+
+test.each<[string, Partial<IssueRecord>, object, string]>([
+  [
+    'another button',
+    { description: 'Nothing happens after a click on Export.', reproSteps: ['Click Export'] },
+    { description: 'Nothing happens after a click on Delete.', reproSteps: ['Click Delete'] },
+    'Button does nothing (delete)',
+  ],
+  [
+    'another button, after the user has called the first one intended',
+    { description: 'Export has no effect.', reproSteps: [], status: 'dismissed' },
+    { description: 'Delete has no effect.', reproSteps: [] },
+    'Button does nothing (delete)',
+  ],
+  [
+    'the same button, in other words',
+    { description: 'After a click on Delete the order is still there.', reproSteps: ['Click Delete'] },
+    { description: 'Pressing Delete removes no order.', reproSteps: ['Open an order', 'Press Delete'] },
+    'Button does nothing',
+  ],
+  [
+    'the same button, to which another one has led',
+    { description: 'The order is still there.', reproSteps: ['Click Remove'] },
+    { description: 'The order stays.', reproSteps: ['Click Export', 'Look at the list'] },
+    'Button does nothing',
+  ],
+])('"Button does nothing" is said of %s', async (_, known, report, title) => {
+  const explorer = newExplorer({ actions: [use('Export'), use('Delete')], judge: silentJudge });
+  const stored = { ...issue, id: 'issue_1', status: 'draft', ...known, title: 'Button does nothing' };
+  explorer.issues.push({ ...stored, url: 'https://shop.test/cart' } as IssueRecord);
+  await explorer.report({ ...issue, ...report, title: 'Button does nothing' });
+  expect(explorer.issues.at(-1)?.title).toBe(title);
+  const [first, last] = explorer.issues.map(toReportedIssue);
+  expect(issuesLikelyDuplicate(first!, last!)).toBe(title === first?.title);
+});
+
+test('an agent meets one fault on two pages, and both can be told apart, also when it corrects itself', async () => {
+  const page = { url: 'https://shop.test/cart', aiSnapshot: SHOP, screenshot: '' };
+  const { report, issues } = newExplorer({ deps: { computerUseService: { invoke: async () => page } } });
+  await report(issue);
+  page.url = 'https://shop.test/cart#/invoice/17';
+  const onInvoice = { ...issue, reproSteps: [...issue.reproSteps, 'Open the invoice'] };
+  await report(onInvoice);
+  page.url = 'https://shop.test/cart#/invoice/18';
+  await report({ ...onInvoice, severity: 'low' });
+  const told = issues.map(({ title, severity }) => [title, severity]);
+  expect(told).toEqual([
+    ['Wrong total', 'high'],
+    ['Wrong total (/cart#/invoice/…)', 'low'],
+  ]);
 });
 
 test('a click that hangs the page is told as its doing, with the picture from before', async () => {

@@ -4,22 +4,24 @@ import {
   type IssueEvidence,
   type IssueEvidenceAction,
   type IssueRecord,
-  type IssueStatus,
   newId,
 } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { namesOf } from '../evidence/claims/interactions.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
 import { messageHostOf, postModelMessage } from '../ground/postMessage.ts';
+import { wordsOnly } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
 import { weighReport } from './issueRejection.ts';
-import { isOfDefect } from './oneDefect.ts';
+import { isOfDefect, isSettled } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
+import { areOfDifferentPages, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
 import { whereItShows } from './whereItShows.ts';
 
 export type IssueArgs = Pick<
@@ -125,15 +127,15 @@ export async function recordIssue(
 ): Promise<IssueRecord> {
   const { session, evidenceActions, screenshotBase64, screenshotUrl: url = '', chatActionArgs } = options;
   const { place, evidence: measured } = options;
-  const { title, description, severity, category, confidence, reproSteps } = args;
+  const { description, severity, category, confidence, reproSteps } = args;
   const { issuesRepo, isChildAgent } = runtime.baseDeps;
   const isRun = place?.detectedInRunId !== undefined;
-  const known = await findKnown(runtime, session, args, { evidenceActions, url, isRun });
+  const { reportedIssues } = runtime.turn;
+  const { known, title } = await identify(runtime, session, args, { evidenceActions, url, isRun });
   const id = known?.id ?? newId('issue');
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
   const actions = evidenceActions.map(storedPart);
-  const { reportedIssues } = runtime.turn;
   const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,
@@ -180,43 +182,67 @@ export async function recordIssue(
   const { screenshotUrl, evidence } = issue;
   if (earlier >= 0) reportedIssues.splice(earlier, 1);
   reportedIssues.push(toReportedIssue(issue));
-  const shown = chatActionArgs ?? { title, description, severity, category, confidence, reproSteps };
+  const shown = chatActionArgs ?? { description, severity, category, confidence, reproSteps };
   await postModelMessage(messageHostOf(runtime, session), {
     text: '',
     actionName: 'report_issue',
-    actionArgs: { ...shown, issueId: id, evidence, screenshotUrl },
+    actionArgs: { ...shown, title, issueId: id, evidence, screenshotUrl },
   });
   return issue;
 }
 
 const isUnjudged = ({ status }: IssueRecord): boolean => status === 'pending' || status === 'draft';
 
-/** One that is still there is the same issue, and does not ask for the user's judgement again. */
-async function findKnown(
+interface Sighting {
+  evidenceActions: EvidenceAction[];
+  url: string;
+  isRun: boolean;
+}
+
+/**
+ * One that is still there is the same issue, and does not ask for the user's judgement again. Titles tell issues apart:
+ * agents know them, and report under its title what they meet again. An agent that finds the same title for something else
+ * does not know of the other one, so its issue gets a title of its own.
+ */
+async function identify(
   { baseDeps, turn }: IssueHost,
   { projectId }: ChatSession,
-  { title, description, severity, reproSteps }: IssueArgs,
-  { evidenceActions, url, isRun }: { evidenceActions: EvidenceAction[]; url: string; isRun: boolean },
-): Promise<IssueRecord | undefined> {
-  const status: IssueStatus[] = ['confirmed', 'pending', 'draft'];
-  const stored = await baseDeps.issuesRepo.list(projectId, { status }).catch(() => []);
-  const wanted = title.trim().toLowerCase();
-  const seen = { id: '', title, description, severity, repro_steps: reproSteps, hasScreenshot: false, url };
+  args: IssueArgs,
+  { evidenceActions, url, isRun }: Sighting,
+): Promise<{ known?: IssueRecord; title: string }> {
+  const stored = await baseDeps.issuesRepo.list(projectId).catch(() => []);
   const evidence = { capturedAt: 0, actions: evidenceActions };
+  const seen = { ...args, id: '', repro_steps: args.reproSteps, hasScreenshot: false, url, evidence };
+  const tellsOf = ({ title, description, reproSteps }: IssueArgs, control: string) =>
+    ` ${wordsOnly([title, description, ...reproSteps].join(' '))} `.includes(` ${control} `);
+  // What the report is about, as far as one can tell: the steps before the last one only lead there.
+  const ending = { ...args, reproSteps: args.reproSteps.slice(-1) };
+  const control = evidenceActions.flatMap(controlsOf).findLast(name => tellsOf(ending, name));
+  const namesakes = stored.filter(issue => haveSameTitle(issue, args));
+  const isTaken =
+    namesakes.length > 0 &&
+    namesakes.every(issue => !isOfDefect(seen, issue) || (control && !tellsOf(issue, control)));
+  const isHere = namesakes.some(issue => !areOfDifferentPages(seen, toReportedIssue(issue)));
+  const place = isHere ? control : routeOf(url);
+  const title = isTaken && place ? titleApart(args.title, place) : args.title;
   const same = stored.filter(
     issue =>
-      status.includes(issue.status) &&
+      !isSettled(issue) &&
       // A run has no findings card, on which those that nobody has judged yet would come together.
       (isRun || issue.status === 'confirmed' || turn.reportedIssues.some(({ id }) => id === issue.id)) &&
       // In other words it may tell of more, and keeps them: the findings card knows that it is the same.
-      (isRun || issue.title.trim().toLowerCase() === wanted) &&
-      isOfDefect({ ...seen, evidence }, issue),
+      (isRun || haveSameTitle(issue, { title })) &&
+      isOfDefect({ ...seen, title }, issue),
   );
-  return same.find(issue => issue.status === 'confirmed') ?? same[0];
+  return { known: same.find(issue => issue.status === 'confirmed') ?? same[0], title };
 }
 
+/** Links only lead to a page. */
+const controlsOf = (action: EvidenceAction): string[] =>
+  action.clickTarget?.tag === 'a' ? [] : namesOf(action);
+
 export function toReportedIssue(issue: IssueRecord): ReportedIssue {
-  const { id, title, severity, description, reproSteps, hasScreenshot, screenshotUrl, evidence } = issue;
+  const { id, title, severity, description, reproSteps, hasScreenshot, screenshotUrl, evidence, url } = issue;
   return {
     id,
     title,
@@ -226,6 +252,7 @@ export function toReportedIssue(issue: IssueRecord): ReportedIssue {
     hasScreenshot,
     screenshotUrl,
     evidence,
+    ...(url && { url }),
   };
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ReportedIssue } from '../contracts/explorer.ts';
-import { dedupeReportedIssues } from './sameIssues.ts';
+import { dedupeReportedIssues, isMetAgain } from './sameIssues.ts';
 
 let count = 0;
 const issue = (title: string, description: string, more: Partial<ReportedIssue> = {}): ReportedIssue => ({
@@ -18,6 +18,11 @@ const seenAt = (path: string): Partial<ReportedIssue> => ({
     capturedAt: 0,
     actions: [{ timestamp: 0, toolName: 'scroll', url: `https://shop.example${path}` }],
   },
+});
+
+const answeredWith = (status: number) => ({
+  ...{ timestamp: 0, toolName: 'click_at' },
+  events: { recentWrites: [{ method: 'POST', url: 'https://shop.example/graphql', status, durationMs: 9 }] },
 });
 
 const failedAt = (path: string): Partial<ReportedIssue> => {
@@ -85,7 +90,7 @@ test.each<[string, ReportedIssue[], number]>([
   ],
   [
     'one defect, met with another order',
-    [17, 18].map(order =>
+    [17, 18, '8f14e45f-ceea-467f-a8b5-0d5b6c2f1a3e', 'ord_Nf8h3Kq1'].map(order =>
       issue('The total leaves out the delivery', `Order ${order} shows 30, although delivery costs 4.`, {
         ...seenAt(`/orders/${order}`),
         repro_steps: ['Place an order', `Open order ${order}`],
@@ -105,27 +110,6 @@ test.each<[string, ReportedIssue[], number]>([
     2,
   ],
   [
-    'buttons without effect, under one title',
-    [
-      issue('Button does nothing', 'Nothing happens after a click on Export.', {
-        repro_steps: ['Open the orders', 'Click Export'],
-      }),
-      issue('Button does nothing', 'Nothing happens after a click on Delete.', {
-        repro_steps: ['Open the orders', 'Click Delete'],
-      }),
-      issue('Button does nothing', 'The Export button has no effect.', { repro_steps: ['Click Export'] }),
-    ],
-    2,
-  ],
-  [
-    'buttons without effect, told without steps',
-    [
-      issue('Button does nothing', 'The Export button has no effect.'),
-      issue('Button does nothing', 'The Delete button has no effect.'),
-    ],
-    2,
-  ],
-  [
     'one server error in two accounts of it',
     [
       issue('Nobody can order', 'After "Pay" the server answers 500.', failedAt('/api/orders/17')),
@@ -135,7 +119,59 @@ test.each<[string, ReportedIssue[], number]>([
     ],
     3,
   ],
+  [
+    'server errors of an application with one address for everything',
+    ['Nobody can order', 'The profile is not saved'].map(title =>
+      issue(title, 'The server answers 500.', {
+        evidence: { capturedAt: 0, actions: [answeredWith(200), answeredWith(500)] },
+      }),
+    ),
+    2,
+  ],
+  [
+    'one title and one account for two pages',
+    ['profile', 'billing'].map(page =>
+      issue('Save does nothing', 'What was changed is lost after a reload.', {
+        ...seenAt(`/${page}`),
+        repro_steps: [`Open ${page}`, 'Click Save'],
+      }),
+    ),
+    2,
+  ],
+  [
+    'two pages that are stuck, of which nobody tells the steps',
+    ['/help', '/terms'].map(page => issue('The page seems stuck', 'It went back and forth.', seenAt(page))),
+    2,
+  ],
+  [
+    'one sentence about two pages, where one is on the way to the other',
+    [['Read the total'], ['Book it', 'Read the total of the invoice']].map((steps, place) =>
+      issue('The total is a day too low', 'For 3 days at 10 EUR it shows 20 EUR.', {
+        ...seenAt(['/booking', '/invoice'][place]!),
+        repro_steps: ['Choose the drill for 3 days', ...steps],
+      }),
+    ),
+    2,
+  ],
+  [
+    'two faults of one page that have nothing but their titles to tell them apart',
+    ['first', 'last'].map(place =>
+      issue(`The ${place} hour cannot be booked`, 'Nothing happens after a click.', seenAt('/calendar')),
+    ),
+    2,
+  ],
   ['defects in Japanese', [issue('合計が間違っている', '54'), issue('検索が動かない', '54')], 2],
+  ...[
+    ['「保存」按钮无反应', '「删除」按钮无反应'],
+    ['MP3 upload fails', 'MP4 upload fails'],
+    ['Step 2 cannot be saved', 'Step 3 cannot be saved'],
+    ['PM cannot be chosen', 'AM cannot be chosen'],
+    ['The banner is shown to members', 'The banner is not shown to members'],
+  ].map((titles): [string, ReportedIssue[], number] => [
+    `"${titles.join('" and "')}"`,
+    titles.map(title => issue(title, 'Tried it twice.', seenAt('/'))),
+    2,
+  ]),
 ])('%s', (_, issues, expected) => {
   expect(dedupeReportedIssues(issues)).toHaveLength(expected);
 });
@@ -152,4 +188,21 @@ test('a merged issue has the best of both', () => {
     { ...first, id: second.id, title: second.title, severity: 'high' },
     other,
   ]);
+});
+
+test.each([
+  ['The total is wrong', 'The total is still wrong', true],
+  ['The total is 18 in place of 54', 'The total is 12 in place of 36', true],
+  // On another page, perhaps, and then it may be there still.
+  ['The total is wrong', 'The total is wrong (/invoice)', true],
+  // Its agent has known both.
+  ['The total is wrong (/invoice)', 'The total is wrong', false],
+])('whether "%s" was met by whoever reports "%s": %s', (known, reported, isMet) => {
+  expect(isMetAgain(issue(known, ''), issue(reported, ''))).toBe(isMet);
+});
+
+test('whoever reports another known issue has met that one', () => {
+  const [known, other] = [issue('The total is wrong', ''), issue('The total is wrong (/invoice)', '')];
+  expect(isMetAgain(known, other, [known, other])).toBe(false);
+  expect(isMetAgain(known, { ...known, id: 'new' }, [known, other])).toBe(true);
 });

@@ -1,11 +1,11 @@
 // Several children meet the same defect. It is shown once, and nothing that only one of them saw gets lost.
-import { type IssueRecord, severityRank } from '@zorvanta/shared-types';
+import { severityRank } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
-import { jaccardSimilarity, normalizeTokens } from '../memory/memoryDedup.ts';
 import { remembering } from '../reading/remembering.ts';
+import { pageKey } from '../reading/urls.ts';
+import { plainWords, withoutNumbers } from '../reading/words.ts';
 import { appAt } from '../scope/navigationBoundary.ts';
-import { normalizeObservedUrl } from '../scope/scopeGrounding.ts';
-import { failureToldIn } from './toldFailures.ts';
+import { failureToldIn, hasAlsoSucceeded } from './toldFailures.ts';
 import { isUnweighed } from './unweighed.ts';
 
 /** Nobody should release with such an issue. */
@@ -28,117 +28,108 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
   return kept;
 }
 
-/** Only stored ones tell their page. */
-type SeenIssue = ReportedIssue & Partial<Pick<IssueRecord, 'url'>>;
-
-export function issuesLikelyDuplicate(one: SeenIssue, other: SeenIssue): boolean {
+/**
+ * Titles tell issues apart: agents know them, report under its title what they meet again, and whoever files sees to it that
+ * no other defect gets the same one. In doubt there are two: a blocker that is taken for another one goes with it.
+ */
+export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
   if (one.id && one.id === other.id) return true;
   // What is mended in one of them may be there still in the other.
   if (areOfDifferentApps(one, other)) return false;
-  if (tellOfOneFailure(one, other)) return true;
-  const title = one.title?.trim().toLowerCase();
-  if (title && title === other.title?.trim().toLowerCase())
-    return !areOfDifferentPages(one, other) && !areOfDifferentControls(one, other);
-  if (haveDifferentSubjects(one, other)) return false;
-  if (issueSimilarity(issueCombinedText(one), issueCombinedText(other)) >= 0.72) return true;
-  return (
-    issueSimilarity(one.title, other.title) >= 0.6 &&
-    (issueSimilarity(stepsOf(one), stepsOf(other)) >= 0.5 ||
-      issueSimilarity(one.description, other.description) >= 0.5)
-  );
+  return tellOfOneFailure(one, other) || (haveSameTitle(one, other) && !areOfDifferentPages(one, other));
 }
 
-/** For whole lists of issues, whose other words would take seconds to compare. */
-export const isSameDefect = (one: SeenIssue, other: SeenIssue): boolean =>
-  (Boolean(one.id) && one.id === other.id) ||
-  ((tellOfOneFailure(one, other) || issueSimilarity(one.title, other.title) >= 0.2) &&
-    issuesLikelyDuplicate(one, other));
+/**
+ * For whoever asks whether a known issue is still there. In doubt it is: on whatever page, and with more to tell of it. But
+ * what goes by the title of one of the `others` that were known is that one.
+ */
+export const isMetAgain = (
+  known: ReportedIssue,
+  reported: ReportedIssue,
+  others: readonly Titled[] = [],
+): boolean =>
+  issuesLikelyDuplicate(known, reported) ||
+  (saysAllOf(withoutAmounts(reported), withoutAmounts(known)) &&
+    !others.some(other => haveSameTitle(other, reported) && !haveSameTitle(other, known)));
 
-/** Each pair of issues is compared, so each text is read once. */
-const wordsOf = remembering(500_000, normalizeTokens);
+type Titled = Pick<ReportedIssue, 'title'>;
+
+/** They are others at each attempt. */
+const withoutAmounts = ({ title = '' }: Titled): Titled => ({ title: withoutNumbers(title) });
+
+export const haveSameTitle = (one: Titled, other: Titled): boolean =>
+  saysAllOf(one, other) && saysAllOf(other, one);
+
+function saysAllOf({ title = '' }: Titled, other: Titled): boolean {
+  const words = wordsOfTitle(title);
+  return [...wordsOfTitle(other.title ?? '')].every(word => word !== '' && words.has(word));
+}
+
+/** The later one was filed under the title of the other. */
+export const titleApart = (title: string, place: string): string => `${title} (${place})`;
+
+/**
+ * Whoever repeats a title may leave out a "the". All other words count, however short: "not", "PM", the number of a step, and
+ * in Chinese the whole name of a button.
+ */
+const wordsOfTitle = remembering(100_000, title => {
+  const words = plainWords(title)
+    .split(' ')
+    .filter(word => word && !/^(?:an?|the|its|their|is|are)$/.test(word))
+    .map(stemOf);
+  return new Set(words.length > 0 ? words : [title.trim().toLowerCase()]);
+});
 
 /** "Deleted", "deleting" and "delete" are one word. */
-const stemsOf = remembering(500_000, text => new Set([...wordsOf(text)].map(stemOf)));
-
 function stemOf(word: string): string {
   const stem = word.replace(/(?:ing|ed|[es])$/, '');
   return stem.length < 4 || stem === word ? word : stemOf(stem);
 }
 
-/** The share of words that both have, from 0 to 1. */
-const issueSimilarity = (one = '', other = ''): number => jaccardSimilarity(wordsOf(one), wordsOf(other));
-
-const stepsOf = ({ repro_steps = [] }: ReportedIssue): string => repro_steps.join(' ');
-
 export const issueCombinedText = (issue: ReportedIssue): string =>
-  [issue.title, issue.description, stepsOf(issue)].filter(Boolean).join(' ');
+  [issue.title, issue.description, ...(issue.repro_steps ?? [])].filter(Boolean).join(' ');
 
 /** Empty when nobody knows. */
-export const pageOf = ({ url = '', evidence }: SeenIssue): string =>
-  evidence?.actions.findLast(action => action.url)?.url ?? url;
+export const pageOf = ({ url, evidence }: ReportedIssue): string =>
+  url || (evidence?.actions.findLast(action => action.url)?.url ?? '');
 
 const appOf = remembering(100_000, appAt);
 
-function areOfDifferentApps(one: SeenIssue, other: SeenIssue): boolean {
+function areOfDifferentApps(one: ReportedIssue, other: ReportedIssue): boolean {
   const [app, otherApp] = [one, other].map(issue => appOf(pageOf(issue)));
   return app !== '' && otherApp !== '' && app !== otherApp;
 }
 
-/** "Images do not load" is said of many pages. What all pages have in common is described alike, and without a name. */
-function areOfDifferentPages(one: SeenIssue, other: SeenIssue): boolean {
-  const [page, otherPage] = [one, other].map(issue => normalizeObservedUrl(pageOf(issue)));
-  if (!page || !otherPage || page === otherPage) return false;
-  if (issueSimilarity(one.description, other.description) < 0.5) return true;
-  return nameOwnThings([one, stepsOf(one)], [other, stepsOf(other)]);
+/** "Images do not load" is said of many pages, and each may have a cause of its own. */
+export function areOfDifferentPages(one: ReportedIssue, other: ReportedIssue): boolean {
+  const [page, otherPage] = [one, other].map(issue => routeOf(pageOf(issue)));
+  return page !== '' && otherPage !== '' && page !== otherPage;
 }
 
-/**
- * "Button does nothing" is said of many buttons. Which one it is stands in the last step, where a report has any, and
- * again in the description.
- */
-function areOfDifferentControls(one: ReportedIssue, other: ReportedIssue): boolean {
-  const haveSteps = [one, other].some(({ repro_steps }) => repro_steps?.length);
-  if (!haveSteps && issueSimilarity(one.description, other.description) < 0.5) return false;
-  const named = ({ repro_steps, description = '' }: ReportedIssue) =>
-    haveSteps ? (repro_steps?.at(-1) ?? '') : description;
-  return nameOwnThings([one, named(one)], [other, named(other)]);
-}
+/** "8f14e45f-ceea-467f-a8b5-0d5b6c2f1a3e", "cus_Nf8h3Kq1" */
+const ID_IN_PATH = /(?<=\/)(?=[^/]*\d)(?:[\da-f]+(?:-[\da-f]+){4}|\w{8,})(?![^/#])/gi;
 
-type Names = [issue: ReportedIssue, text: string];
-
-/**
- * Whether each has a word in that text that stands in its description again, and nowhere in the other issue. Numbers are
- * others whenever the steps are repeated.
- */
-function nameOwnThings(one: Names, other: Names): boolean {
-  const hasOwn = ([{ description = '' }, text]: Names, [another]: Names) => {
-    const [described, others] = [stemsOf(description), stemsOf(issueCombinedText(another))];
-    return [...stemsOf(text)].some(word => !/\d/.test(word) && described.has(word) && !others.has(word));
-  };
-  return hasOwn(one, other) && hasOwn(other, one);
-}
+/** Empty when nobody knows. Order 17 and order 18 are one page. */
+export const routeOf = remembering(100_000, address => {
+  const page = pageKey(address);
+  if (!page) return '';
+  const path = page.slice(new URL(page).origin.length) || '/';
+  return path.replace(ID_IN_PATH, '…').replace(/\d+/g, '…');
+});
 
 /** Two agents find many words for one error. */
-function tellOfOneFailure(one: SeenIssue, other: SeenIssue): boolean {
+function tellOfOneFailure(one: ReportedIssue, other: ReportedIssue): boolean {
   const [failure, otherFailure] = [one, other].map(issue =>
-    failureToldIn(issueCombinedText(issue), issue.evidence?.actions.map(({ events }) => events) ?? []),
+    failureToldIn(issueCombinedText(issue), eventsOf(issue)),
   );
-  return failure !== '' && failure === otherFailure;
+  return (
+    Boolean(failure) &&
+    failure === otherFailure &&
+    !hasAlsoSucceeded(failure!, [...eventsOf(one), ...eventsOf(other)])
+  );
 }
 
-/**
- * "The e-mail field accepts letters" and "The phone field accepts letters" are alike in all but what they are about. That
- * stands in the title and again in the details, and nowhere in the other issue.
- */
-function haveDifferentSubjects(one: ReportedIssue, other: ReportedIssue): boolean {
-  return hasOwnSubject(one, other) && hasOwnSubject(other, one);
-}
-
-function hasOwnSubject(issue: ReportedIssue, other: ReportedIssue): boolean {
-  const details = stemsOf(`${issue.description ?? ''} ${stepsOf(issue)}`);
-  const otherWords = stemsOf(issueCombinedText(other));
-  return [...stemsOf(issue.title ?? '')].some(word => details.has(word) && !otherWords.has(word));
-}
+const eventsOf = ({ evidence }: ReportedIssue) => evidence?.actions.map(({ events }) => events) ?? [];
 
 /** The weightier issue with what the other one has more of. */
 function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {

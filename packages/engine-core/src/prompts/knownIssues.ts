@@ -1,17 +1,28 @@
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 
-type KnownIssue = Pick<IssueRecord, 'title' | 'severity' | 'category' | 'url' | 'status' | 'dismissedAt'>;
+type KnownIssue = Pick<
+  IssueRecord,
+  'title' | 'severity' | 'category' | 'url' | 'status' | 'dismissedAt' | 'detectedAt'
+>;
 
 /** A defect that everybody keeps quiet about would make the app look fine. */
-const HEADINGS = {
-  confirmed: 'Confirmed (report those that you meet again, each under its title here):',
-  pending:
-    'Reported before, and not judged yet (report those that you meet again, each under its title here):',
-  dismissed: 'Dismissed (false positives, do not report them):',
-};
+const GROUPS: { heading: string; statuses: IssueStatus[] }[] = [
+  {
+    heading: 'Confirmed (report those that you meet again, each under its title here):',
+    statuses: ['confirmed'],
+  },
+  {
+    heading:
+      'Reported before, and not judged yet (report those that you meet again, each under its title here):',
+    statuses: ['pending', 'draft'],
+  },
+  { heading: 'Dismissed (false positives, do not report them):', statuses: ['dismissed'] },
+];
+/** Some users never judge any. */
+const MOST_OF_A_GROUP = 50;
 
-/** Those of which agents are told. A draft belongs to a test that still goes on. */
-export const TOLD_STATUSES = Object.keys(HEADINGS) as (keyof typeof HEADINGS)[] satisfies IssueStatus[];
+/** Those of which agents are told. */
+export const TOLD_STATUSES = GROUPS.flatMap(({ statuses }) => statuses);
 
 /**
  * What the user thinks of them. An agent that has taken an issue back was wrong about one moment, which makes no later
@@ -30,16 +41,18 @@ export function withoutContradictions<Issue extends Pick<IssueRecord, 'title' | 
 /** Empty when there is nothing. */
 export function buildKnownIssuesSection(known: readonly KnownIssue[]): string {
   const issues = withoutContradictions(known);
-  const groups = TOLD_STATUSES.flatMap(status => listIssues(HEADINGS[status], issues, status));
+  const groups = GROUPS.flatMap(({ heading, statuses }) => {
+    const lines = listIssues(issues.filter(({ status }) => statuses.includes(status)));
+    return lines.length > 0 ? [heading, ...lines] : [];
+  });
   return groups.length > 0 ? ['KNOWN ISSUES:', ...groups, '', ''].join('\n') : '';
 }
 
-function listIssues(heading: string, issues: readonly KnownIssue[], wanted: IssueStatus): string[] {
-  const lines = issues
-    .filter(({ status }) => status === wanted)
+const listIssues = (issues: readonly KnownIssue[]): string[] =>
+  issues
+    .toSorted((one, other) => other.detectedAt - one.detectedAt)
+    .slice(0, MOST_OF_A_GROUP)
     .map(
       ({ title, severity, category, url }) =>
         `- "${title}" (${severity}, ${category})${url ? ` at ${url}` : ''}`,
     );
-  return lines.length > 0 ? [heading, ...lines] : [];
-}

@@ -1,4 +1,5 @@
 import { MEMORY_CATEGORIES, type ProjectMemoryItem } from '@zorvanta/shared-types';
+import { isFurtherPassword, withoutNumber } from '../accounts/projectCredentials.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { section } from './section.ts';
 
@@ -28,7 +29,10 @@ export const credentialToolName = (isMobile: boolean): CredentialTool =>
 /** Names an account without its secret. */
 export function describeCredential({ name, login }: CredentialSummary, tool: CredentialTool): string {
   const identity = typeof login === 'string' ? login.trim() : '';
-  return `Credential "${name}": sign in as "${identity || name}", and enter its secret with ${tool}`;
+  const line = `Credential "${name}": sign in as "${identity || withoutNumber(name)}", and enter its secret with ${tool}`;
+  return isFurtherPassword({ name, login })
+    ? `${line}. A test has set this password, or is to: use it where that account has no other, or its other one is refused`
+    : line;
 }
 
 /** What the project knows. Empty when there is nothing. */

@@ -10,8 +10,8 @@ import type { SupervisorActionEntry } from '../contracts/loop.ts';
 import type { SupervisorVerdictSinkEvent } from '../contracts/sink.ts';
 import { errorText } from '../errors/errorText.ts';
 import { canvasPixelProgressEnabled, loopVisionDifferentialEnabled } from '../ground/featureFlags.ts';
+import { ensureSentenceEnd } from '../reading/words.ts';
 import { consultJudge, type JudgeHost } from './judgeConsult.ts';
-import { ensureSentenceEnd } from './stopMessage.ts';
 import { hasTaskUnitDelta } from './verdictFreshness.ts';
 
 /** What the loop detector gets back for each "continue" of the judge. */

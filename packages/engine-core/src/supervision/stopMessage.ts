@@ -8,9 +8,3 @@ export function postStopMessage(
 ): Promise<void> {
   return postModelMessage(host, { text, actionName: 'exploration_blocked', actionArgs: details });
 }
-
-/** Nothing for an empty text. */
-export function ensureSentenceEnd(text: string): string {
-  const trimmed = text.trim();
-  return !trimmed || /[.!?]$/.test(trimmed) ? trimmed : `${trimmed}.`;
-}

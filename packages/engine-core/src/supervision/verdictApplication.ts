@@ -2,10 +2,11 @@ import type { SupervisorVerdict } from '../contracts/guards.ts';
 import type { ToolCallAnswer } from '../contracts/loop.ts';
 import { sameGoalAbortEnabled } from '../ground/featureFlags.ts';
 import type { MessageHost } from '../ground/postMessage.ts';
+import { ensureSentenceEnd } from '../reading/words.ts';
 import type { JudgeHost } from './judgeConsult.ts';
 import { verdictMessage } from './periodicSupervisor.ts';
 import { SAME_GOAL_ABORT_THRESHOLD } from './sameGoalAbort.ts';
-import { ensureSentenceEnd, postStopMessage } from './stopMessage.ts';
+import { postStopMessage } from './stopMessage.ts';
 import { applySupervisorVerdict as effectOf } from './supervisorState.ts';
 
 export type VerdictHost = MessageHost & Pick<JudgeHost, 'baseDeps' | 'loopGuards' | 'log'>;

@@ -1,6 +1,13 @@
-import type { IssueRecord } from '@zorvanta/shared-types';
+import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import {
+  type CoordinatorOptions,
+  callTool,
+  newCoordinator,
+  reportIssue,
+  say,
+  TESTED,
+} from '../coordinator.fixture.ts';
 import { savedPlan } from '../findings/card.fixture.ts';
 import { endedChild, reportedIssue } from '../sending/child/child.fixture.ts';
 
@@ -9,9 +16,9 @@ beforeEach(() => {
 });
 
 /** `label` is what each message is taken for. `refusal` words what the product does not do; it may fail. */
-function newChat(label: (text: string) => string, refusal = () => '', deps: CoordinatorOptions['deps'] = {}) {
+function newChat(label: (text: string) => string, refusal = () => '', more: CoordinatorOptions = {}) {
   const chat = newCoordinator({
-    deps,
+    ...more,
     question: prompt => {
       const text = prompt.match(/exactly one token.*\nMessage:\n(.*)$/s)?.[1];
       return say(text === undefined ? refusal() : label(text));
@@ -49,12 +56,8 @@ test('what a broken-off test has found is told, and still waits for its card', a
 });
 
 test.each([
-  [
-    'CAPABILITY_QUESTION',
-    'What can you do?',
-    /^I can adapt my QA work for https:\/\/shop\.test\/ (?!.*digest)/s,
-  ],
-  ['CONVERSATION', 'Thanks', /^I do not have enough confirmed session context/],
+  ['CAPABILITY_QUESTION', 'What can you do?', /^I test https:\/\/shop\.test\/ (?!.*schedule)/s],
+  ['CONVERSATION', 'Thanks', /^I cannot tell that/],
   ['BOUNDARY_REFUSAL', 'Write a poem', /^That's outside what I do/],
 ])('a model that says nothing leaves nobody without an answer: %s', async (label, text, answer) => {
   const chat = newChat(() => label);
@@ -86,7 +89,7 @@ test('who asks for findings hears nothing of what they have dismissed', async ()
 test('about the product its public pages are read as well, if there are any', async () => {
   const getProductInfo = vi.fn(async () => 'Made in Ulm.');
   const chat = newChat(text => (text.includes('made') ? 'CAPABILITY_QUESTION' : 'CONVERSATION'), undefined, {
-    getProductInfo,
+    deps: { getProductInfo },
   });
   chat.script(say('You are welcome.'), say('In Ulm.'));
   await chat.ask('Thanks');
@@ -105,7 +108,7 @@ test('issues that nobody has judged yet are known to whoever asks, also without 
   chat.script(say('One.'));
   await chat.ask('Can we release?');
   const told = JSON.stringify(chat.requests.at(-1)!.prompt.at(-1));
-  expect(told.match(/\[high\] [^\\]*/g)).toEqual(['[high] Wrong total, not judged by the user yet']);
+  expect(told.match(/\[high\] [^\\]*/g)).toEqual(['[high] Wrong total, not confirmed yet']);
 });
 
 test('whoever asks whether the app can be released reads what that rests on, whatever the model says', async () => {
@@ -114,7 +117,7 @@ test('whoever asks whether the app can be released reads what that rests on, wha
     chat.script(say('Yes, ship it.'));
     return chat.ask('Can we ship?');
   };
-  expect(await canWeShip()).toBe('No agent has tested anything in this chat.');
+  expect(await canWeShip()).toBe('Nothing has been tested in this chat yet.');
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
   await chat.ask('Test the cart');
   const card = chat.store.messages.find(({ actionName }) => actionName === 'present_checkpoint');
@@ -127,7 +130,54 @@ test('whoever asks whether the app can be released reads what that rests on, wha
   // What was asked for last came to nothing.
   chat.script(say('I could not.'));
   await chat.ask('Test the login');
-  expect(await canWeShip()).toContain('no result: "Test the login"');
+  expect(await canWeShip()).toContain('asked for "Test the login"');
+});
+
+test('what nobody has tested is not called covered, whatever the lead agent has made of the card', async () => {
+  const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC'));
+  const verdict = { recommendation: 'conditional_ship', rationale: 'The cart works.' };
+  const not_tested = [{ area: 'Login', reason: 'It was stopped.' }];
+  const tested_areas = [{ name: 'Cart' }, { name: 'Login', status: 'partial' }];
+  const data = { tested_areas, verdict: { ...verdict, not_tested } };
+  const shown = { id: 'm1', sessionId: 'chat', role: 'model', timestamp: 1 } as const;
+  chat.store.messages.push({
+    ...{ ...shown, actionName: 'present_checkpoint' },
+    actionArgs: { type: 'findings', title: '', data },
+  });
+  chat.script(say('Yes, ship it.'));
+  expect(await chat.ask('Can we ship?')).toBe(
+    'The latest test covered "Cart". The cart works. Not tested: "Login".',
+  );
+});
+
+test.each<[string, (issues: Map<string, IssueRecord>, issue: IssueRecord) => unknown, string]>([
+  ['dismissed', (_, issue) => Object.assign(issue, { status: 'dismissed' }), 'issues were dismissed.'],
+  ['deleted', (issues, { id }) => issues.delete(id), 'issues were dismissed.'],
+  [
+    'mended',
+    (_, issue) => Object.assign(issue, { status: 'resolved', resolvedAt: Date.now() }),
+    'No longer there: The total is wrong.',
+  ],
+])('a blocker that was %s since speaks against no release', async (_, settle, words) => {
+  const steps = TESTED.toSpliced(3, 0, reportIssue);
+  const label = (text: string) => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC');
+  const chat = newChat(label, undefined, { explorer: () => steps });
+  await chat.ask('Test the cart');
+  const [issue] = chat.store.issues.values();
+  settle(chat.store.issues, issue!);
+  // A re-test leaves the report of its agent behind.
+  const report = {
+    id: 'r',
+    sessionId: 'chat',
+    role: 'model',
+    timestamp: Date.now(),
+    text: 'It works.',
+  } as const;
+  chat.store.messages.push({ ...report, actionName: 'assistant_v2_report' });
+  chat.script(say(''));
+  const told = await chat.ask('Can we ship?');
+  expect(told).toContain(words);
+  expect(told).not.toContain('Open issues');
 });
 
 test('a saved plan that fails is no reason for a release, whatever the model says', async () => {
@@ -136,4 +186,24 @@ test('a saved plan that fails is no reason for a release, whatever the model say
   chat.store.session.unfinishedWork = { children: [run] };
   chat.script(say('Yes, ship it.'));
   expect(await chat.ask('Can we ship?')).toBe('Saved plans: 1 failed (Search).');
+});
+
+test('a saved plan that has failed on its own page since is no reason for a release either', async () => {
+  const chat = newChat(() => 'CONVERSATION ASKS_FOR_VERDICT');
+  const runOf = (testPlanId: string, status: 'passed' | 'failed') => {
+    chat.store.plans.set(testPlanId, {
+      ...{ id: testPlanId, projectId: chat.store.session.projectId, title: testPlanId, steps: [] },
+      ...{ createdAt: 1, updatedAt: 1 },
+    } satisfies TestPlanRecord);
+    const run = { id: `later-${testPlanId}`, testPlanId, sessionId: 'page', status, createdAt: 5 };
+    chat.store.runs.set(run.id, run as TestPlanV2Run);
+  };
+  runOf('Sign in', 'failed');
+  runOf('Refund', 'failed');
+  runOf('Search', 'passed');
+  const passed = { ...savedPlan('Run: Sign in', 'passed'), planId: 'Sign in', endTime: 2 };
+  chat.store.session.unfinishedWork = { children: [{ ...passed, id: 'child-1', status: 'completed' }] };
+  chat.script(say('Yes, ship it.'));
+  expect(await chat.ask('Can we ship?')).toBe('Saved plans: 2 failed (Sign in, Refund).');
+  expect(JSON.stringify(chat.requests.at(-1)!.prompt)).toContain('2 failed (Sign in, Refund)');
 });

@@ -8,7 +8,7 @@ import { generate } from '../../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import { logLatency } from '../chat/latency.ts';
-import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
+import { latestRuns } from '../chat/runsElsewhere.ts';
 import { describeRuns } from '../chat/runsInWords.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
@@ -18,6 +18,7 @@ import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { AnswerMode } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
 import { buildBoundaryRefusal, buildSafeCapabilitySummary } from './capability.ts';
+import { currentResult } from './currentResult.ts';
 import { PRODUCT_INFO } from './productInfo.ts';
 
 /** The question stands in the conversation already. */
@@ -32,14 +33,17 @@ export async function startAnswerTurn(
 
 /** People release by the answer, and a model is quick to say yes: what it rests on stands below. */
 export async function tellLatestVerdict(runtime: LeadAgent, session: ChatSession): Promise<void> {
-  const latest = buildRecentAnswerFallback(runtime.turn.messages);
+  const { forUser: latest } = await currentResult(runtime, session);
   const issues = await listOpenIssues(runtime, session);
-  const open = askedInVain(runtime);
-  const runs = runtime.turn.earlierRuns;
+  // A click on "Re-test issue" names it in its own way.
+  const open = askedInVain(runtime).replace(/^\[retest:\S+\] /gm, '');
+  const runs = await latestRuns(runtime, session);
   const words = [
-    ...(latest || runs.length === 0 ? [latest ?? 'No agent has tested anything in this chat.'] : []),
+    ...(latest || runtime.turn.earlierRuns.length === 0
+      ? [latest ?? 'Nothing has been tested in this chat yet.']
+      : []),
     ...(runs.length > 0 ? [describeRuns(runs)] : []),
-    ...(latest && open ? [`You have asked for this since, and it has no result: "${open}"`] : []),
+    ...(latest && open ? [`You have since asked for "${open}", and there is no result of that yet.`] : []),
     ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
   ];
   await emitCoordinatorMessage(runtime, session, words.join('\n\n'));
@@ -64,7 +68,7 @@ export function answerWords(
   }
 }
 
-const NOTHING_KNOWN = 'I do not have enough confirmed session context to answer that directly.';
+const NOTHING_KNOWN = 'I cannot tell that from this chat. If it can be tested, ask me to test it.';
 
 const answerAboutChat = async (
   runtime: LeadAgent,
@@ -72,7 +76,7 @@ const answerAboutChat = async (
   situation: string | undefined,
 ): Promise<string> =>
   (await answerFromKnowledge(runtime, session, situation)) ||
-  (buildRecentAnswerFallback(runtime.turn.messages) ?? NOTHING_KNOWN);
+  ((await currentResult(runtime, session)).forUser ?? NOTHING_KNOWN);
 
 async function answerAboutProduct(
   runtime: LeadAgent,
@@ -160,14 +164,14 @@ async function answerFromKnowledge(
 
 async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise<string[]> {
   const appMap = await runtime.baseDeps.appMapRepo?.get(session.projectId);
-  const latest = buildRecentAnswerContext(runtime.turn.messages);
+  const { forModel: latest } = await currentResult(runtime, session);
   const earlier = await recallOtherChats(runtime, session, appMap);
   const decisions = decisionsOnLastCard(runtime) ?? [];
   const issues = await listOpenIssues(runtime, session);
-  const runs = runtime.turn.earlierRuns;
+  const runs = await latestRuns(runtime, session);
   return [
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
-    ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS IN THIS CHAT:\n${describeRuns(runs)}`] : []),
+    ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${describeRuns(runs)}`] : []),
     // A test that broke off has left its issues, and no result.
     ...(issues.length > 0 ? [`OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n')}`] : []),
     ...(earlier ? [earlier] : []),
@@ -185,9 +189,9 @@ async function listOpenIssues({ baseDeps }: LeadAgent, { projectId }: ChatSessio
         other => settlesSighting(other, issue.detectedAt) && isOfDefect(toReportedIssue(other), issue),
       ),
   );
-  const seen = open.map(issue => ({ ...toReportedIssue(issue), url: issue.url, status: issue.status }));
+  const seen = open.map(issue => ({ ...toReportedIssue(issue), status: issue.status }));
   return worstFirst(dedupeReportedIssues(seen)).map(
     ({ severity, title, url, status }) =>
-      `- [${severity}] ${title}${url ? ` (at ${url})` : ''}${status === 'confirmed' ? '' : ', not judged by the user yet'}`,
+      `- [${severity}] ${title}${url ? ` (at ${url})` : ''}${status === 'confirmed' ? '' : ', not confirmed yet'}`,
   );
 }

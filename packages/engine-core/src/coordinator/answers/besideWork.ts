@@ -5,9 +5,10 @@ import { messageOf } from '../../errors/errorText.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { textOf } from '../../reading/words.ts';
 import { tellsSecret } from '../chat/judgedWords.ts';
+import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { UserRequest } from '../chatState.ts';
 import { addRemark, asksUser } from '../conversation/openConversation.ts';
-import { classifyTurnIntentAndScope } from '../hearing/classifier.ts';
+import { type Classification, classifyTurnIntentAndScope } from '../hearing/classifier.ts';
 import { asksToGoOn } from '../hearing/goOn.ts';
 import { isStopReply } from '../hearing/stopReply.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -31,6 +32,8 @@ export async function answeredBesideWork(
     if (!answer || turn.signal.aborted) return false;
     await postModelMessage(runtime, { text: answer, actionArgs: { answersAside: timestamp } });
     chat.newRequests.delete(request);
+    // Whoever is sent out later in this turn hears it.
+    turn.userTexts = [...turn.userTexts, withoutTypedSecrets(runtime, text)];
     await addRemark(
       runtime,
       session,
@@ -65,8 +68,8 @@ async function answerQuestion(
   text: string,
 ): Promise<string | undefined> {
   const { turn } = runtime;
-  const { intent, answerMode } = asksToGoOn(text)
-    ? { intent: 'conversation' as const, answerMode: undefined }
+  const { intent, answerMode, forbidden }: Classification = asksToGoOn(text)
+    ? { intent: 'conversation' }
     : await classifyTurnIntentAndScope(runtime, {
         text,
         messages: turn.messages,
@@ -76,6 +79,8 @@ async function answerQuestion(
         awaitsGoAhead: false,
         underWay: turn.goal,
       });
+  // "Never on the live site!", while they are there.
+  if (forbidden) return undefined;
   switch (intent) {
     case 'internal_info_request':
       return NO_INTERNALS;

@@ -16,20 +16,20 @@ function targetOf({ config: { initialUrl } }: ChatSession): string | undefined {
 export function buildSafeCapabilitySummary(session: ChatSession, text: string): string {
   const target = targetOf(session);
   return [
-    `I can adapt my QA work${target ? ` for ${target}` : ''} to the request: answer follow-up questions from session context, run focused checks on a single flow or page, or do broad discovery and orchestrated testing across the product.`,
+    `I test ${target || 'your web or phone app'} for you: a single page or flow that you name, or all of it. Then I tell you what is broken, what works, and what I could not test.`,
     // Whoever only said hello wonders what this is about.
     ...(isScopeOutRequest(text) ? [NO_DIGESTS] : []),
-    'I build an evolving QA model of the product over time: important surfaces, business-critical flows, meaningful entity states, and testability bottlenecks. I can also recommend improvements like seeded states, reusable test accounts, or setup/service routes when they would materially improve QA quality or speed.',
+    'I remember what I learn of your app, so that later tests go deeper. What was tested can be saved as a test plan, and run again at any time.',
   ].join('\n\n');
 }
 
 const NO_DIGESTS =
-  'I do not run general-purpose daily research digests or morning answer lists as a standalone scheduled assistant. If your goal is recurring product QA, use a supported QA workflow such as saved test plans.';
+  'I do no research, and nothing on a schedule. To test the same again and again, save it as a test plan and run that.';
 
 function buildStaticBoundaryRefusal(session: ChatSession): string {
   const target = targetOf(session);
   return [
-    "That's outside what I do. Zorvanta is a QA agent for web and mobile products — I exercise features, find bugs, and run test plans against your software. I don't do general research, browsing, content writing, data lookups, or other assistant work as a standalone task.",
+    "That's outside what I do. I test web and phone apps: I try their features, find bugs and run test plans. I do no research, writing or other assistant work.",
     `If there's a flow or feature${target ? ` on ${target}` : ''} you'd like me to test, describe what to check and I'll run it.`,
   ].join('\n\n');
 }

@@ -12,13 +12,13 @@ const crash = reportedIssue('The search crashes', { severity: 'high' });
 const found = [explorer('Cart'), explorer('Search', { issues: [crash] })];
 const isDiscovery = { intent: { area: { isDiscovery: true } } as never };
 
-test.each<[string, Ended[], Partial<{ lane: 'answer'; goal: string; isPaused: boolean }>, number]>([
+test.each<[string, Ended[], Partial<{ lane: 'answer'; retested: string; isPaused: boolean }>, number]>([
   ['agents came back and nobody said so', found, {}, 1],
   ['the site let nobody in', [explorer('Cart', { status: 'blocked', blockKind: 'captcha' })], {}, 0],
   ['only a discovery was made', [explorer('Discovery', {}, isDiscovery)], {}, 0],
   ['saved plans were run', [savedPlan('Login', 'passed')], {}, 0],
   ['the user is asked something', found, { isPaused: true }, 0],
-  ['an issue was tested again', found, { goal: '[retest:i1] Re-test issue' }, 0],
+  ['an issue was tested again', found, { retested: 'i1' }, 0],
   ['a question was answered', found.map(child => ({ ...child, isEarlier: true })), { lane: 'answer' }, 0],
 ])('a turn ends with findings when they are due: %s', async (_, children, turnState, cards) => {
   const { chat, turn, end } = await turnWith(children);

@@ -3,6 +3,7 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { isFunctionCallPart } from '../../trace/parts.ts';
+import { tellGone } from '../chat/issuesInWords.ts';
 import { runModelLoop } from '../conversation/modelLoop.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { addInstruction, awaitsReply } from '../conversation/openConversation.ts';
@@ -15,9 +16,8 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { testersOf } from './areas.ts';
 import { showFindingsUnasked } from './card.ts';
 import { writeJournalEntry } from './journal.ts';
-import { isRetest, lookAgain } from './resolving.ts';
+import { lookAgain } from './resolving.ts';
 import { completeCard } from './suggestions.ts';
-import { tellGone } from './verdict.ts';
 
 /** The model may send out further agents instead of presenting what the others found. */
 const MOST_PASSES = 6;
@@ -79,8 +79,8 @@ function areFindingsDue(runtime: LeadAgent): boolean {
 }
 
 /** A question is, and so is whether an issue is still there. */
-const isAnsweredInWords = (turn: CoordinatorTurn): boolean =>
-  turn.lane === 'answer' || turn.lane === 'refuse' || isRetest(turn);
+const isAnsweredInWords = ({ lane, retested }: CoordinatorTurn): boolean =>
+  lane === 'answer' || lane === 'refuse' || retested !== undefined;
 
 /** Runs of saved plans are summed up in words. */
 const isNews = ({ type, intent, isEarlier, result }: ChildState): boolean =>
@@ -117,4 +117,4 @@ export async function tellIfNobodyTested(runtime: LeadAgent, session: ChatSessio
   if (calls.some(({ functionCall }) => !ABOUT_TESTS.has(functionCall.name))) return;
   await emitCoordinatorMessage(runtime, session, 'No agent has tested anything for this answer.');
 }
-const ABOUT_TESTS: ReadonlySet<string> = new Set(['spawn_agent', 'present_checkpoint']);
+const ABOUT_TESTS: ReadonlySet<string> = new Set(['spawn_agent', 'present_checkpoint', 'resolve_issue']);

@@ -8,6 +8,8 @@ import { appAt } from '../../scope/navigationBoundary.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
+import { isSameSite } from '../hearing/targetAddress.ts';
+import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
@@ -29,11 +31,13 @@ type UntestedArea = FindingsVerdict['not_tested'][number];
 
 /** `faultyRuns` are the ids of those runs of saved plans that filed an issue: their own records do not tell. */
 export function arrangeAreas(
-  turn: CoordinatorTurn,
+  runtime: LeadAgent,
   { areas, verdict }: FindingsClaims,
   faultyRuns: ReadonlySet<string>,
 ): CardAreas {
-  const arrangement = assignClaims(turn, areas);
+  const { turn } = runtime;
+  const wanted = testersOf(turn).filter(child => !wasTakenBack(runtime, child));
+  const arrangement = assignClaims(decisiveChildren(wanted), areas);
   const untested = listUntested(turn, arrangement);
   const ofOthers = arrangement.works
     .filter(({ child }) => isOfOtherTask(turn, child))
@@ -51,6 +55,23 @@ export const testersOf = ({ childStates }: Pick<CoordinatorTurn, 'childStates'>)
 
 /** However it ended, the user has written on since: what it left undone is for others, or is not wanted any more. */
 export const wasGivenUp = (child: ChildState): boolean => child.isEarlier === true && !hasTested(child);
+
+/**
+ * "No, only on staging" stops the test on production, and no card tells of a gap there. Whether its area was tested on staging
+ * since is asked like that of all that was left over.
+ */
+function wasTakenBack({ chat }: Pick<LeadAgent, 'chat'>, child: ChildState): boolean {
+  const { startTime, intent, result } = child;
+  const { moves = [], forbiddenPlaces = [] } = chat.unfinished ?? {};
+  const place =
+    intent?.area.startUrl ??
+    result?.visitedUrls?.[0] ??
+    // It had seen nothing yet.
+    moves.find(({ at }) => at >= startTime)?.initialUrl;
+  return (
+    wasGivenUp(child) && forbiddenPlaces.some(({ url, at }) => at >= startTime && isSameSite(url, place))
+  );
+}
 
 /** The user has asked for something else since. Whatever it had found by then stands in the chat. */
 export const isOfOtherTask = (turn: CoordinatorTurn, child: ChildState): boolean =>
@@ -72,8 +93,7 @@ interface Arrangement {
   mayBeRenamed: boolean;
 }
 
-function assignClaims(turn: CoordinatorTurn, claims: readonly AreaClaim[]): Arrangement {
-  const children = decisiveChildren(testersOf(turn));
+function assignClaims(children: readonly ChildState[], claims: readonly AreaClaim[]): Arrangement {
   const distinct = new Map(claims.toReversed().map(claim => [areaLabelKey(claim.name), claim]));
   const assigned = [...distinct.values()]
     .reverse()

@@ -2,6 +2,7 @@
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
+import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { newCoordinator } from '../coordinator.fixture.ts';
 import { endedChild } from '../sending/child/child.fixture.ts';
@@ -36,6 +37,11 @@ export async function turnWith(children: readonly Ended[], chat = newCoordinator
       id,
     };
     turn.childStates.set(id, ended);
+    for (const issue of child.result?.issues ?? []) {
+      const { issues } = chat.store;
+      if (!issues.has(issue.id))
+        issues.set(issue.id, issueFromCard(issue, { projectId: 'p1', sessionId: 's1' }));
+    }
   }
   return {
     chat,

@@ -72,8 +72,8 @@ test.each<[string, Case]>([
       areas: { Cart: 'clean', Search: 'partial', Login: 'blocked', Orders: 'blocked' },
       notTested: [
         'Search: Timed out after 600s',
-        'Login: Blocked before completing this area: The model does not answer',
-        'Orders: Blocked before completing this area: A login is needed.',
+        'Login: Not finished: The model does not answer',
+        'Orders: Not finished: A login is needed.',
       ],
       issues: [typo.title],
     },
@@ -115,7 +115,7 @@ test.each<[string, Case]>([
       claims: allFine('Cart', 'Search'),
       verdict: 'conditional_ship',
       areas: { Cart: 'clean', Search: 'blocked' },
-      notTested: ['Search: The agent has used nothing of the app.'],
+      notTested: ['Search: The agent did nothing in the app.'],
     },
   ],
   [
@@ -201,7 +201,7 @@ test.each<[string, Case]>([
       claims: allFine('Cart'),
       verdict: 'conditional_ship',
       areas: { Cart: 'clean' },
-      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
+      notTested: [`Cart: Not finished: ${looped.summary}`],
     },
   ],
   [
@@ -211,8 +211,8 @@ test.each<[string, Case]>([
       claims: allFine('Login', 'Cart'),
       verdict: 'conditional_ship',
       areas: { Login: 'clean', Cart: 'blocked' },
-      notTested: [`Cart: Blocked before completing this area: ${looped.summary}`],
-      issues: ['LoopDetector left Cart partially unverified'],
+      notTested: [`Cart: Not finished: ${looped.summary}`],
+      issues: ['Cart was not tested to its end'],
     },
   ],
   [
@@ -222,11 +222,8 @@ test.each<[string, Case]>([
       claims: allFine('Cart'),
       verdict: 'inconclusive',
       areas: { Cart: 'blocked', Search: 'blocked' },
-      notTested: [
-        'Cart: Blocked before completing this area: Went in circles.',
-        'Search: Blocked before completing this area: Went in circles.',
-      ],
-      issues: ['LoopDetector blocked validation for Cart', 'LoopDetector blocked validation for Search'],
+      notTested: ['Cart: Not finished: Went in circles.', 'Search: Not finished: Went in circles.'],
+      issues: ['Cart was not tested to its end', 'Search was not tested to its end'],
     },
   ],
   [
@@ -247,8 +244,8 @@ test.each<[string, Case]>([
       verdict: 'inconclusive',
       areas: { Cart: 'blocked', Search: 'blocked' },
       notTested: [
-        'Cart: The agent ended its work without reporting anything that it had checked.',
-        'Search: The agent ended its work without reporting anything that it had checked.',
+        'Cart: The agent did not say what it had checked.',
+        'Search: The agent did not say what it had checked.',
       ],
     },
   ],
@@ -260,7 +257,7 @@ test.each<[string, Case]>([
       verdict: 'do_not_ship',
       areas: { Orders: 'partial' },
       notTested: ['Orders: The check "The order is listed" did not pass.'],
-      issues: ['Unverified result reported as done for Orders'],
+      issues: ['A check of Orders failed, and nobody has cleared that up'],
     },
   ],
   [
@@ -497,8 +494,7 @@ test('a confirmed issue that is found again stays confirmed, and a plan keeps it
   await first.present(allFine('Cart'));
   await first.end();
   const { chat } = first;
-  const shown = chat.store.messages.find(({ actionArgs }) => actionArgs?.type === 'findings');
-  shown!.actionArgs!.issueDecisions = { [wrongTotal.id]: 'confirmed' };
+  chat.store.issues.get(wrongTotal.id)!.status = 'confirmed';
 
   const again = { ...wrongTotal, id: 'another' };
   const next = await turnWith([explorer('Cart', { issues: [again], draftTestCase })], chat);
@@ -732,6 +728,23 @@ test.each([
     expect([recommendation, not_tested.map(({ area }) => area)]).toEqual([headline, left]);
   },
 );
+
+test.each([
+  ['No, only on staging', [{ url: 'https://shop.test/', at: 3 }], []],
+  ['No, the search', [], ['Checkout']],
+])('a test of the live shop was stopped by "%s"', async (text, forbiddenPlaces, left) => {
+  const wasStopped = { isEarlier: true, status: 'interrupted', startTime: 2 } as const;
+  const { chat, turn, present } = await turnWith([
+    explorer('Checkout', { ...stopped, visitedUrls: ['https://shop.test/checkout'] }, wasStopped),
+    explorer('Staging', {}, { startTime: 4 }),
+  ]);
+  chat.runtime.chat.unfinished = { children: [], forbiddenPlaces };
+  turn.asked = [{ text, at: 3 }];
+  await present(allFine('Staging'));
+  const { verdict, tested_areas } = findingsIn(chat)[0]!.data;
+  expect(verdict.not_tested.map(({ area }) => area)).toEqual(left);
+  expect(tested_areas.map(({ name }) => name)).toEqual(['Staging', ...left]);
+});
 
 test.each([
   ['Wishlist', [], 'conditional_ship', ['Sign-in', 'Behind the login']],

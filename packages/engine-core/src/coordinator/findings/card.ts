@@ -12,12 +12,14 @@ import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
 import { isCalledRight } from '../../issues/oneDefect.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
+import { inSentences } from '../../reading/words.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
-import { cardsOf, lastFindingsAt, postCard } from '../chat/cards.ts';
+import { cardsOf, decisionsOn, issuesOnCards, lastFindingsAt, postCard } from '../chat/cards.ts';
+import { deletedIssues } from '../chat/deletedIssues.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import { requestTested } from '../hearing/askedFor.ts';
-import { isOfOtherProduct } from '../hearing/targetAddress.ts';
+import { isOfSameProduct } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
@@ -26,15 +28,15 @@ import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
 import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
-import { collectIssues, decisionsOn, runsWithIssues } from './cardIssues.ts';
+import { collectIssues, issuesAlone, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { failingRuns } from './failingRuns.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
 import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
-import { placesOf } from './places.ts';
-import { isRetest, lookAgain } from './resolving.ts';
+import { placesLeftOut, placesOf } from './places.ts';
+import { lookAgain } from './resolving.ts';
 import { reviseCard } from './revision.ts';
 import { faultsOfWork, issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameWork.ts';
 import { describeSignIn } from './signInState.ts';
@@ -55,14 +57,14 @@ export async function presentFindings(
 
   const latest = cardsOf(turn.messages, 'findings').at(-1);
   // What was found before is no answer to an order to test.
-  const isOldNews = (wantsTest(turn) || isRetest(turn)) && !hasTests(turn) && !changesPlans(claimed);
+  const isOldNews = (wantsTest(turn) || turn.retested) && !hasTests(turn) && !changesPlans(claimed);
   if (!hasTests(turn) && !turn.hasClaimedTests && (isOldNews || claimsNews(claimed, latest))) {
     // Once: a model that insists gets a card that says so.
     turn.hasClaimedTests = true;
     return answer({ status: 'error', error: NOTHING_NEW });
   }
   // What came of that is told in words, and no card may say anything else beside them.
-  if (isRetest(turn)) return endTurnWith({ status: 'told_in_words' });
+  if (turn.retested) return endTurnWith({ status: 'told_in_words' });
   if (latest && isRevision(turn, claimed)) {
     const card = reviseCard(latest, title, claimed);
     const { verdict } = card.data;
@@ -167,7 +169,7 @@ async function buildFindings(
   await readCardsOfWork(runtime);
   const { gone, notMet } = await lookAgain(runtime, session);
   const stored = await baseDeps.issuesRepo.list(session.projectId);
-  const { areas, notTested, hasGaps } = arrangeAreas(turn, claims, runsWithIssues(stored));
+  const { areas, notTested, hasGaps } = arrangeAreas(runtime, claims, runsWithIssues(stored));
   const tested_areas = restoreDroppedCriteria(turn, areas);
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const places = placesOf(children, session.config);
@@ -175,20 +177,27 @@ async function buildFindings(
     chatId: session.id,
     areaNames: isFocused ? [] : areas.map(({ name }) => name),
     appUrl: session.config.initialUrl,
-    isElsewhere: address => isOfOtherProduct(runtime, session, address),
+    isOfProduct: address => isOfSameProduct(runtime, session, address),
     ofWork: await issuesOfWork(turn, { places, notMet }),
+    deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
   });
   const left = leftOver(runtime);
-  const reasons = new Map(left.map(({ area, reason }) => [areaLabelKey(area), reason]));
-  const ownWords = await readOwnWords(runtime, {
+  const testers = [...children, ...runsOfWork(turn)];
+  const leftPlaces = placesLeftOut(runtime, session, testers);
+  const reasons = new Map([...left, ...leftPlaces].map(({ area, reason }) => [areaLabelKey(area), reason]));
+  const read = await readOwnWords(runtime, {
     ...{ request, notTested, issues },
-    children: [...children, ...runsOfWork(turn)],
+    children: testers,
     leftOver: left.map(({ area }) => area),
     before: testedBefore(turn),
     toldBefore: faultsOfWork(turn),
     calledRight: stored.filter(isCalledRight),
     config: session.config,
   });
+  const ownWords = {
+    ...read,
+    missing: [...new Set([...read.missing, ...leftPlaces.map(({ area }) => area)])],
+  };
   const missing = ownWords.missing
     .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
     .map(area => ({
@@ -211,7 +220,7 @@ async function buildFindings(
     ...{ areas: tested_areas, coverage: coverageIn(turn), issues },
   };
   const { suggestions } = claims;
-  const signIn = await describeSignIn(runtime, session);
+  const signIn = await describeSignIn(runtime, session, children);
   return {
     data: { tested_areas, places, verdict, suggestions, reported_issues: issues, ...signIn },
     record,
@@ -232,10 +241,11 @@ function restoreDroppedCriteria(turn: CoordinatorTurn, areas: TestedArea[]): Tes
 
 /** Of those who tested: what stopped the others stands under "not tested". */
 const summaryOf = (turn: CoordinatorTurn): string =>
-  testersOf(turn)
-    .filter(hasTested)
-    .flatMap(({ result }) => result?.summary.trim() || [])
-    .join(' | ');
+  inSentences(
+    testersOf(turn)
+      .filter(hasTested)
+      .map(({ result }) => result?.summary),
+  );
 
 const coverageIn = ({ childStates }: CoordinatorTurn): CoverageEntry[] =>
   [...childStates.values()].flatMap(({ result }) => result?.coverage ?? []);

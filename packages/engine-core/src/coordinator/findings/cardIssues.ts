@@ -1,18 +1,19 @@
 // The issues on a findings card: everything that speaks against the app or against the agents' own results.
 import type { IssueRecord } from '@zorvanta/shared-types';
-import type { FindingsIssue, FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import type { FindingsIssue } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { isCalledRight, isDoubt, isOfDefect, isSettled, settlesSighting } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import {
   dedupeReportedIssues,
   isBlocker,
-  isSameDefect,
   isSevere,
+  issuesLikelyDuplicate,
   pageOf,
   worstFirst,
 } from '../../issues/sameIssues.ts';
 import { withDoubtNoted } from '../../issues/unweighed.ts';
-import { cardsOf, issuesOnCards } from '../chat/cards.ts';
+import { cardsOf, decisionsOn, issuesOnCards } from '../chat/cards.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { findingOf, isFinding } from '../sending/child/findingCards.ts';
 import { decisiveChildren } from '../sending/child/testedAreas.ts';
@@ -48,24 +49,28 @@ interface Tested {
   areaNames: readonly string[];
   /** Where the application begins. */
   appUrl: string | undefined;
-  /** In another product, whatever machine they share. */
-  isElsewhere(address: string): boolean;
+  /** Whatever machine or domain it is on. Nothing where nobody knows. */
+  isOfProduct(address: string): boolean | undefined;
   /** Found by earlier parts of the same work. */
   ofWork: readonly FindingsIssue[];
+  /** Ids of issues that the user has deleted. */
+  deleted: ReadonlySet<string>;
 }
 
 /** `stored` are all issues of the project. */
 export function collectIssues(
   turn: CoordinatorTurn,
   stored: readonly IssueRecord[],
-  { chatId, areaNames, appUrl, isElsewhere, ofWork }: Tested,
+  { chatId, areaNames, appUrl, isOfProduct, ofWork, deleted }: Tested,
 ): CollectedIssues {
-  const confirmed = confirmedIssues(turn, stored);
-  const isOpen = openIn(turn, stored);
+  const confirmed = confirmedIssues(stored);
+  const isOpen = openIn(turn, stored, deleted);
   const calledRight = stored.filter(isCalledRight);
   const isNone = (issue: FindingsIssue) =>
     !confirmed.some(({ id }) => id === issue.id) && calledRight.some(other => isOfDefect(issue, other));
-  const met = [...foundBy(turn, stored), ...doubtsAbout(turn, chatId)].map(issue =>
+  const { isHere, isOfApp } = comparePlaces(turn, appUrl, isOfProduct);
+  const runs = runsOfWork(turn).filter(({ run }) => isHere(run?.startUrl ?? ''));
+  const met = [...foundBy(turn, runs, stored), ...doubtsAbout(turn, chatId)].map(issue =>
     asConfirmed(issue, confirmed),
   );
   const found = met.filter(issue => isOpen(issue) && !isNone(issue));
@@ -73,53 +78,47 @@ export function collectIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
       .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
-      // A card does not tell where it was.
-      .map(({ issue }) => ({ url: stored.find(({ id }) => id === issue.id)?.url, ...issue }))
+      // It may have shown on another page since.
+      .map(({ issue }) => ({ ...issue, url: stored.find(({ id }) => id === issue.id)?.url ?? issue.url }))
       .map(issue => asConfirmed(issue, confirmed)),
   );
   // Of other chats the blockers will do, also before anybody has judged them: people release the app by this card alone.
   const ofOthers = dedupeReportedIssues(
-    stored.filter(issue => isConfirmed(issue) || isOpenBlocker(issue, stored)).map(toSeenIssue),
-  ).filter(issue => isSevere(issue) && !onCards.some(shown => isSameDefect(shown, issue)));
+    stored.filter(issue => isConfirmed(issue) || isOpenBlocker(issue, stored)).map(toReportedIssue),
+  ).filter(issue => isSevere(issue) && !onCards.some(shown => issuesLikelyDuplicate(shown, issue)));
   // Doubts about an earlier run say nothing about this one.
   const earlier = [...onCards, ...ofOthers].filter(
-    issue => !isDoubt(issue) && !found.some(shown => isSameDefect(shown, issue)),
+    issue => !isDoubt(issue) && !found.some(shown => issuesLikelyDuplicate(shown, issue)),
   );
-  const { isHere, isOfApp } = comparePlaces(turn, appUrl, isElsewhere);
-  const place = (issue: SeenIssue): PlacedIssue => ({
-    ...withoutPage(issue),
-    ...(!isHere(issue) && { host: hostOf(addressOf(issue)) }),
+  const place = (issue: FindingsIssue): PlacedIssue => ({
+    ...issue,
+    ...(!isHere(pageOf(issue)) && { host: hostOf(pageOf(issue)) }),
   });
-  const isOfAreas = ({ title, description }: SeenIssue): boolean =>
+  const isOfAreas = ({ title, description }: FindingsIssue): boolean =>
     hasAnyTokenMatch(`${title} ${description}`, areaNames);
   const known = earlier
-    .filter(isOfApp)
-    .map(issue => ({ ...issue, since: ofWork.find(each => isSameDefect(each, issue))?.since }));
+    .filter(issue => isOfApp(pageOf(issue)))
+    .map(issue => ({ ...issue, since: ofWork.find(each => issuesLikelyDuplicate(each, issue))?.since }));
   const all = [...found, ...known.filter(({ since }) => since === 'found').map(place)];
   const old = known
     .filter(({ since }) => since !== 'found')
     .filter(
-      issue => isSevere(issue) || issue.since || (all.length === 0 && isHere(issue) && isOfAreas(issue)),
+      issue =>
+        isSevere(issue) || issue.since || (all.length === 0 && isHere(pageOf(issue)) && isOfAreas(issue)),
     )
     .map(issue => ({ ...place(issue), carriedForward: true }));
   return {
-    issues: [...worstFirst(all).map(withoutPage), ...worstFirst(old)].map(withDoubtNoted),
+    issues: [...worstFirst(all), ...worstFirst(old)].map(withDoubtNoted),
     dismissed: met.filter(isNone),
-    inOtherApps: earlier.filter(issue => isSevere(issue) && !isOfApp(issue)).map(place),
+    inOtherApps: earlier.filter(issue => isSevere(issue) && !isOfApp(pageOf(issue))).map(place),
   };
 }
 
 // ---- What is known of them
 
-type SeenIssue = FindingsIssue & Partial<Pick<IssueRecord, 'url'>>;
-
-const toSeenIssue = (issue: IssueRecord): SeenIssue => ({ ...toReportedIssue(issue), url: issue.url });
-
 /** Filed by agents whose turn broke off before there was a card: they stand in the chat by themselves. */
-const issuesAlone = ({ messages }: CoordinatorTurn): { issue: SeenIssue; shownAt: number }[] =>
+export const issuesAlone = ({ messages }: CoordinatorTurn): { issue: FindingsIssue; shownAt: number }[] =>
   messages.filter(isFinding).map(message => ({ issue: findingOf(message), shownAt: message.timestamp }));
-
-const withoutPage = ({ url: _, ...issue }: SeenIssue): FindingsIssue => issue;
 
 const isConfirmed = ({ status }: IssueRecord): boolean => status === 'confirmed';
 
@@ -129,34 +128,27 @@ const isOpenBlocker = (issue: IssueRecord, stored: readonly IssueRecord[]): bool
   !isSettledElsewhere(toReportedIssue(issue), issue.detectedAt, stored);
 
 /** In any chat. One that was called mended and shows again is news. */
-function confirmedIssues({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]): SeenIssue[] {
-  const cards = cardsOf(messages, 'findings');
-  const decisions = decisionsOn(cards);
-  const known = new Set(stored.map(({ id }) => id));
-  const onlyShown = cards
-    .flatMap(({ data }) => data.reported_issues ?? [])
-    .filter(({ id }) => decisions[id] === 'confirmed' && !known.has(id));
-  return [...stored.filter(isConfirmed).map(toSeenIssue), ...onlyShown];
-}
+const confirmedIssues = (stored: readonly IssueRecord[]): FindingsIssue[] =>
+  stored.filter(isConfirmed).map(toReportedIssue);
 
 /** Found again, it is the one that the user has judged before, and needs no second judgement. */
-function asConfirmed(issue: FindingsIssue, confirmed: readonly SeenIssue[]): SeenIssue {
+function asConfirmed(issue: FindingsIssue, confirmed: readonly FindingsIssue[]): FindingsIssue {
   if (isDoubt(issue)) return issue;
   const known =
     confirmed.find(({ id }) => id === issue.id) ??
-    confirmed.find(each => !isDoubt(each) && isSameDefect(each, issue));
+    confirmed.find(each => !isDoubt(each) && issuesLikelyDuplicate(each, issue));
   if (!known) return issue;
   // The user has looked at it.
   const { isUnweighed: _, ...evidence } = issue.evidence ?? { capturedAt: 0, actions: [] };
   return { ...issue, id: known.id, ...(issue.evidence && { evidence }) };
 }
 
-function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
+function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[], deleted: ReadonlySet<string>) {
   const decisions = decisionsOn(cardsOf(messages, 'findings'));
   const records = new Map(stored.map(issue => [issue.id, issue]));
   return ({ id }: FindingsIssue): boolean => {
     const record = records.get(id);
-    if (record && isSettled(record)) return false;
+    if (deleted.has(id) || (record && isSettled(record))) return false;
     // The user may have taken it back in another chat.
     return decisions[id] !== 'dismissed' || record?.status === 'pending' || record?.status === 'confirmed';
   };
@@ -165,35 +157,38 @@ function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[]) {
 const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
   stored.some(other => settlesSighting(other, shownAt) && isOfDefect(issue, other));
 
-/** Whether an issue was seen where this test was, and whether at least in the same application. In doubt it was. */
-function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '', isElsewhere: Tested['isElsewhere']) {
+/** Whether an address is where this test was, and whether at least in the same application. In doubt it is. */
+function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '', isOfProduct: Tested['isOfProduct']) {
   const children = [...childStates.values()];
   const begun = [appUrl, ...children.flatMap(({ intent }) => intent?.area.startUrl ?? [])];
   const visited = children.flatMap(({ result }) => result?.visitedUrls ?? []);
   const isAmong = (addresses: readonly string[], part: (address: string) => string) => {
     const known = addresses.map(part).filter(Boolean);
-    return (issue: SeenIssue): boolean => {
-      const place = part(addressOf(issue));
+    return (address: string): boolean => {
+      const place = part(address);
       return !place || known.length === 0 || known.includes(place);
     };
   };
   const isOfDomain = isAmong(begun, domainOf);
-  const isOfApp = (issue: SeenIssue) => isOfDomain(issue) && !isElsewhere(addressOf(issue));
+  const isOfApp = (address: string) => isOfProduct(address) ?? isOfDomain(address);
   const isVisited = isAmong([...begun, ...visited], hostOf);
-  return { isOfApp, isHere: (issue: SeenIssue) => isOfApp(issue) && isVisited(issue) };
+  return { isOfApp, isHere: (address: string) => isOfApp(address) && isVisited(address) };
 }
 
-const addressOf = (issue: SeenIssue): string => issue.url || pageOf(issue);
 const hostOf = (address: string): string => URL.parse(address)?.host.replace(/^www\./, '') ?? '';
 
 /** Ids of runs that filed an issue which nobody has settled. */
 export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<string> =>
   new Set(stored.filter(issue => !isSettled(issue)).flatMap(({ detectedInRunId }) => detectedInRunId ?? []));
 
-/** Defects of the app. */
-function foundBy(turn: CoordinatorTurn, stored: readonly IssueRecord[]): FindingsIssue[] {
+/** Defects of the app. `runs` are those of saved plans that the same work began with. */
+function foundBy(
+  turn: CoordinatorTurn,
+  runs: readonly ChildState[],
+  stored: readonly IssueRecord[],
+): FindingsIssue[] {
   const children = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
-  const runIds = new Set([...children, ...runsOfWork(turn)].flatMap(({ run }) => run?.id ?? []));
+  const runIds = new Set([...children, ...runs].flatMap(({ run }) => run?.id ?? []));
   return dedupeReportedIssues<FindingsIssue>([
     ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.
@@ -226,9 +221,3 @@ function doubtsAbout(turn: CoordinatorTurn, chatId: string): FindingsIssue[] {
   // Every chat has a first agent, by which its doubts are named.
   return doubts.map(issue => ({ ...issue, id: `${issue.id}_${chatId}` }));
 }
-
-type Decisions = NonNullable<FindingsMessageArgs['issueDecisions']>;
-
-/** What the user said of each issue last. */
-export const decisionsOn = (cards: readonly FindingsMessageArgs[]): Decisions =>
-  Object.assign({}, ...cards.map(({ issueDecisions }) => issueDecisions));

@@ -3,6 +3,7 @@ import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
 import { stripWaitToolCoaching } from '../../errors/waitToolCoaching.ts';
 import { issueCombinedText } from '../../issues/sameIssues.ts';
+import { inSentences } from '../../reading/words.ts';
 import { wordsOfName } from '../project/areaNames.ts';
 import { stableIssueIdFromText } from '../project/stableIds.ts';
 import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';
@@ -22,7 +23,7 @@ export function childControlMalfunctionIssuesFromExplorerResult(
         'child_control_malfunction',
         [area, control, expectedOutcome, observedOutcome].join(' '),
       ),
-      title: `${area} reported a broken ${control}`,
+      title: `"${control}" does not work as it should (${taskTitle})`,
       severity: 'high',
       description: [
         `Control: ${control}`,
@@ -66,15 +67,12 @@ export function loopBlockRiskIssues(children: Iterable<EndedChild>): FindingsIss
     .map(child => {
       const area = areaOf(child);
       const summary =
-        child.result!.summary.trim() ||
-        'LoopDetector stopped this child before reliable validation completed.';
+        child.result!.summary.trim() || 'The agent got stuck before it could test this to its end.';
       return {
         id: `loopdetector_${child.id || area.toLowerCase().replace(/\s+/g, '_')}`,
-        title: isAll
-          ? `LoopDetector blocked validation for ${area}`
-          : `LoopDetector left ${area} partially unverified`,
+        title: `${area} was not tested to its end`,
         severity: isAll ? 'high' : 'medium',
-        description: `Source: LoopDetector. ${summary}`,
+        description: inSentences(['The agent went in circles, and was stopped', summary]),
         repro_steps: [summary],
         hasScreenshot: false,
         source: 'LoopDetector',
@@ -101,10 +99,10 @@ function buildVerificationConflictIssue(
     return {
       // What became of an earlier agent's doubt says nothing about this one's.
       id: stableIssueIdFromText('completion_ungrounded', `${childId} ${area} ${check}`),
-      title: `Completed without grounded evidence for ${area}`,
+      title: `Nobody has seen what was reported of ${area}`,
       severity: 'high',
-      description: `Source: CompletionEvidenceFloor. ${area} was reported complete, but ${fact} — no runtime-observed page evidence substantiates the requested value, so the completion is ungrounded.`,
-      repro_steps: [`No observed evidence substantiates: ${check}`],
+      description: inSentences([`The agent called its work done, but no page has shown ${check}`, fact]),
+      repro_steps: [`Look for ${check} in the app`],
       hasScreenshot: false,
       source: 'CompletionEvidenceFloor',
       risk_path: 'completion_ungrounded',
@@ -112,10 +110,13 @@ function buildVerificationConflictIssue(
   }
   return {
     id: `verification_unsatisfied_${childId || area.toLowerCase().replace(/\s+/g, '_')}`,
-    title: `Unverified result reported as done for ${area}`,
+    title: `A check of ${area} failed, and nobody has cleared that up`,
     severity: 'high',
-    description: `Source: VerificationGate. The check "${check}" did not pass (${fact}), yet the area was reported complete. It was forced to blocked because the result was never confirmed.`,
-    repro_steps: [`Verification "${check}" failed: ${fact}`],
+    description: inSentences([
+      `The check "${check}" did not pass, and the agent called its work done all the same`,
+      fact,
+    ]),
+    repro_steps: [`Check by hand: ${check}`],
     hasScreenshot: false,
     source: 'VerificationGate',
     risk_path: 'verification_unsatisfied',

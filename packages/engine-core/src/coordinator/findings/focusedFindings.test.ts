@@ -38,22 +38,37 @@ test.each([
     explorer('Cart', { observedControlMalfunctions: [malfunction], draftTestCase }),
     'do_not_ship',
     'issues_found',
-    `A blocking issue was found: Cart Discount reported a broken Pay button. ${WORDS}`,
+    `A blocking issue was found: "Pay button" does not work as it should (Cart). ${WORDS}`,
   ],
   [
     explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),
     'inconclusive',
     'blocked',
-    'Blocked before completing this area: A login is needed.',
+    'Not finished: A login is needed.',
   ],
 ])('a focused task is judged by its own result', async (child, recommendation, status, rationale) => {
   expect(await cardFor(child)).toMatchObject({
     title: 'Cart',
     data: {
-      tested_areas: [{ name: 'Cart Discount', status, draft_steps: draftTestCase.steps }],
+      tested_areas: [
+        { name: 'Cart', draft_title: 'Cart Discount', status, draft_steps: draftTestCase.steps },
+      ],
       verdict: { recommendation, rationale },
     },
   });
+});
+
+const login = { type: 'setup' as const, text: 'Log in', authRole: 'login' as const };
+
+test.each([
+  ['has typed a password', { deeds: ['enter credential (ann)', 'click_at Pay'] }, true],
+  ['came into a browser that was signed in', { draftTestCase: { title: 'Pay', steps: [login] } }, true],
+  ['needed no account', {}, false],
+])('an agent that %s has tested what lies behind the login: %s', async (_, result, isSignedIn) => {
+  const chat = newCoordinator();
+  const card = await cardFor(explorer('Cart', result), chat);
+  expect(card?.data.was_signed_in ?? false).toBe(isSignedIn);
+  expect(chat.store.appMap?.surfaces).toMatchObject([{ name: 'Cart', auth_required: isSignedIn }]);
 });
 
 test('what an earlier turn left without a card stands on it, too', async () => {
@@ -90,7 +105,7 @@ test('only proposals that the test bears out are offered, once the card is there
     { area: 'Checkout', tested: ['Four desk lamps'] },
   ];
   const { turn, end } = await turnWith([explorer('Cart', { draftTestCase, coverage })], chat);
-  const task = { title: 'Cart', text: 'Test the discount for three lamps' };
+  const task = { title: 'Cart Discount', text: 'Test the discount for three lamps' };
   await emitFocusedFindings(chat.runtime, chat.session, task, [...turn.childStates.values()][0]!);
   await completeCard(chat.runtime, chat.session);
   await end();

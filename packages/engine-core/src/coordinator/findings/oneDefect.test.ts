@@ -4,9 +4,10 @@ import { expect, test, vi } from 'vitest';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { shownVerdict } from '../chat/shownVerdict.ts';
-import { newCoordinator } from '../coordinator.fixture.ts';
+import { newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
+import { lookAgain } from './resolving.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -115,12 +116,13 @@ test.each([
 );
 
 test.each([
-  ['passed', 'ship'],
-  ['failed', 'conditional_ship'],
+  ['failed', 'passed', 'ship'],
+  ['failed', 'failed', 'conditional_ship'],
+  ['passed', 'failed', 'conditional_ship'],
 ] as const)(
-  'a saved plan has found a blocker here, and since then it has %s on its own page: %s',
+  'a saved plan that knows a blocker has %s here, and since then it has %s on its own page: %s',
   async (...run) => {
-    const [status, headline] = run;
+    const [here, status, headline] = run;
     const chat = newCoordinator();
     const place = { relatedTestPlanId: 'p', detectedInRunId: 'first', relatedStepIndex: 1 };
     chat.store.issues.set(known.id, { ...known, status: 'pending', ...place });
@@ -132,14 +134,38 @@ test.each([
     runOf('first', 'failed', 0);
     runOf('later', status, 5);
     const { turn, end, present } = await turnWith([explorer('Search')], chat);
-    const failed = { ...savedPlan('Run: Wishlist', 'failed'), planId: 'p', startTime: 2, endTime: 3 };
-    turn.earlierRuns = [failed as ChildState];
+    const earlier = { ...savedPlan('Run: Wishlist', here), planId: 'p', startTime: 2, endTime: 3 };
+    turn.earlierRuns = [earlier as ChildState];
     await present(allFine('Search'));
     await end();
     const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
     expect(recommendation).toBe(headline);
     expect(rationale.includes('Saved plans failed')).toBe(status === 'failed');
     expect(chat.store.issues.get(known.id)?.status).toBe(status === 'passed' ? 'resolved' : 'pending');
+  },
+);
+
+test.each([
+  ['https://shop.test/', 'do_not_ship'],
+  // "Also test the blog"
+  ['https://blog.example/', 'ship'],
+])(
+  'the work began with a saved plan that found a blocker in the shop, and goes on at %s: %s',
+  async (...at) => {
+    const [initialUrl, headline] = at;
+    const chat = newCoordinator({ config: { initialUrl } });
+    chat.store.issues.set(known.id, { ...known, status: 'pending', detectedInRunId: 'r1' });
+    const { turn, end, present } = await turnWith([explorer('Search')], chat);
+    const run = { id: 'r1', status: 'passed', startUrl: 'https://shop.test/' };
+    turn.asked = [{ text: 'Run my plan', at: 1 }];
+    turn.earlierRuns = [
+      { ...savedPlan('Run: Wishlist', 'passed'), run, startTime: 2, endTime: 3 } as ChildState,
+    ];
+    await present(allFine('Search'));
+    await end();
+    const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+    expect(recommendation).toBe(headline);
+    expect(rationale).toContain(known.title);
   },
 );
 
@@ -157,6 +183,70 @@ test.each([
   const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
   expect(recommendation).toBe(headline);
   expect(rationale).toContain(metAgain.title);
+});
+
+test.each([
+  ['Run: Search', 0],
+  ['Run: Wishlist', 1],
+])('of a defect whose page "%s" has passed, a judge is asked %i times', async (label, times) => {
+  let asked = 0;
+  const question = (prompt: string) => {
+    if (!prompt.includes('known defect')) return undefined;
+    asked += 1;
+    return say('UNCLEAR');
+  };
+  const chat = newCoordinator({ question });
+  const first = await turnWith([explorer('Wishlist', { issues: [{ ...metAgain, id: known.id }] })], chat);
+  chat.store.issues.set(known.id, { ...known, status: 'draft' });
+  await first.present(allFine('Wishlist'));
+  await first.end();
+  const { end } = await turnWith([savedPlan(label, 'passed')], chat);
+  const step = { id: 'step', sessionId: chat.session.id, role: 'system', timestamp: 1 } as const;
+  chat.store.messages.push({ ...step, url: known.url, childAgent: { id: 'child-1' } as never });
+  await lookAgain(chat.runtime, chat.session);
+  await end();
+  expect(asked).toBe(times);
+});
+
+test.each([
+  ['The total lacks the tax', 'cart', 'The invoice total lacks the tax', 'invoice'],
+  ['The first hour cannot be booked', 'calendar', 'The last hour cannot be booked', 'calendar'],
+  ['Save does nothing', 'profile', 'Save does nothing', 'billing'],
+])('"%s" (%s) is mended, and "%s" (%s) still holds the release back', async (...defects) => {
+  const found = [defects.slice(0, 2), defects.slice(2)].map(([title = '', page = ''], place) => {
+    const actions = [{ timestamp: 0, toolName: 'click_at', url: `https://shop.test/${page}` }];
+    const description = `What the ${page} shows is wrong after a click.`;
+    const evidence = { capturedAt: 0, actions };
+    return reportedIssue(title, { id: `found-${place}`, severity: 'high', description, evidence });
+  });
+  const agents = found.map((issue, place) => explorer(`Part ${place}`, { issues: [issue] }));
+  const { chat, ...first } = await turnWith(agents);
+  await first.present(allFine('Part 0', 'Part 1'));
+  await first.end();
+  Object.assign(chat.store.issues.get('found-0')!, { status: 'resolved', resolvedAt: Date.now() + 1 });
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  const { verdict, reported_issues } = findingsIn(chat).at(-1)!.data;
+  expect(verdict.recommendation).toBe('conditional_ship');
+  expect(reported_issues?.map(({ id }) => id)).toEqual(['found-1']);
+});
+
+test.each([
+  ['that the user has deleted counts no more', true, 'ship'],
+  ['of a store that cannot be read still counts', false, 'conditional_ship'],
+])('an issue %s in its own chat', async (_, isReadable, headline) => {
+  const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
+  await first.present(allFine('Wishlist'));
+  await first.end();
+  const { issuesRepo } = chat.runtime.baseDeps;
+  if (isReadable) chat.store.issues.delete(metAgain.id);
+  else vi.spyOn(issuesRepo, 'list').mockResolvedValue([]);
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  const verdicts = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect(verdicts).toEqual(['do_not_ship', headline]);
 });
 
 test.each([

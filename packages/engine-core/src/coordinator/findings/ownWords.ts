@@ -6,6 +6,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
+import { inSentences } from '../../reading/words.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
 import { isTextPart } from '../../trace/parts.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
@@ -157,10 +158,10 @@ function reportOf(child: ChildState, when: string): string {
     Tested: coverage.flatMap(({ area, tested }) => tested.map(each => `${area}: ${each}`)),
     'Left out': coverage.flatMap(({ notTested = [] }) => notTested),
   };
-  const lists = Object.entries(parts).flatMap(([name, items]) =>
-    items.length > 0 ? `${name}: ${items.join('; ')}.` : [],
+  const lists = Object.entries(parts).map(
+    ([name, items]) => items.length > 0 && `${name}: ${items.join('; ')}`,
   );
   // It may call tested what it never came to.
   const isUndone = !hasTested(child) && `This agent has not done its work: ${whyNotTested(child)}`;
-  return [`${label}${when}.`, isUndone, summary, ...lists].filter(Boolean).join(' ');
+  return inSentences([`${label}${when}`, isUndone, summary, ...lists]);
 }

@@ -21,6 +21,7 @@ export async function describeProject(
   const covered = new Set(
     journal
       .flatMap(({ coverage, findings }) => [...coverage.map(({ area }) => area), ...(findings?.areas ?? [])])
+      .concat(alreadyTestedAreas)
       .map(areaLabelKey),
   );
   const titlesOf = (status: 'confirmed' | 'dismissed') =>
@@ -64,7 +65,7 @@ function buildFocusedSuggestionContextBlock({
     .filter(({ name }) => name.trim())
     .map(
       ({ name, auth_required, covered }) =>
-        `${name} (${auth_required ? 'auth' : 'public'}, ${covered ? 'covered' : 'uncovered'})`,
+        `${name} (${auth_required ? 'behind the login, ' : ''}${covered ? 'tested before' : 'not tested yet'})`,
     );
   const runs = journal
     .slice(0, MAX_JOURNAL_ENTRIES)
@@ -72,15 +73,15 @@ function buildFocusedSuggestionContextBlock({
     .flatMap(({ goal, summary, verdict }) => (verdict ? [`${goal || summary} — ${verdict}`] : []));
   const sections = [
     // Behind a long map it would be cut off.
-    ...section('Already tested in this chat (do not re-propose plain repeats):', alreadyTestedAreas),
-    ...section('App map surfaces:', pages),
-    ...section('Recent QA journal:', runs),
+    ...section('Already tested in this chat:', alreadyTestedAreas),
+    ...section('Known pages:', pages),
+    ...section('Latest tests of the project:', runs),
     ...section('Confirmed issues:', confirmedIssueTitles),
-    ...section('Dismissed hypotheses (do not re-propose):', dismissedIssueTitles),
-    ...section('Stored credential names:', credentialNames),
+    ...section('No defects, says the user:', dismissedIssueTitles),
+    ...section('Stored accounts:', credentialNames),
   ];
   if (sections.length === 0) return null;
-  const block = `PROJECT CONTEXT (durable knowledge of this app — cite from here or the run inputs):\n${sections.join('\n\n')}`;
+  const block = `What is known of the app besides:\n\n${sections.join('\n\n')}`;
   return block.length > MAX_CONTEXT_CHARS ? `${block.slice(0, MAX_CONTEXT_CHARS - 1)}…` : block;
 }
 

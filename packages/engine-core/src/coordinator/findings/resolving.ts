@@ -5,26 +5,23 @@ import {
   type IssueRecord,
   type IssueStatus,
   isDecisive,
+  runVerdict,
 } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { copiesToChange, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { isSevere, issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
-import { withoutNumbers } from '../../reading/words.ts';
+import { isMetAgain, isSevere, routeOf } from '../../issues/sameIssues.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
+import { asItFaresNow, lastRunElsewhere } from '../chat/runsElsewhere.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
-import { lastVerdictElsewhere } from './failingRuns.ts';
 import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
-
-/** A click on "Re-test issue". */
-export const isRetest = ({ goal }: Pick<CoordinatorTurn, 'goal'>): boolean => goal.startsWith('[retest:');
 
 interface Resolution {
   /** As it is stored now. */
@@ -45,7 +42,7 @@ export async function resolveIfRetested(
   const record = stored.find(each => each.id === id);
   const known = record ?? issueOnCard(runtime, projectId, id);
   if (!known) return undefined;
-  const isRetested = ['gone', 'not_met'].includes(await outcomeSince(runtime, known, outcome));
+  const isRetested = ['gone', 'not_met'].includes(await outcomeSince(runtime, known, stored, outcome));
   const now = Date.now();
   const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
@@ -114,7 +111,7 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   const notMet = new Set<string>();
   const gone: string[] = [];
   const isNews = [...turn.childStates.values()].some(({ isEarlier }) => !isEarlier);
-  if (isRetest(turn) || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn)))) return { gone, notMet };
+  if (turn.retested || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn)))) return { gone, notMet };
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const shown = cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? [];
   const open = [
@@ -125,7 +122,7 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
     const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
     // Of what only other chats know, the user has not asked. Its own plan tells by itself.
     const told = turn.isAfterFix || shown.some(each => each.id === id) ? undefined : 'unclear';
-    return { id, outcome: issue && (await outcomeSince(runtime, issue, told)) };
+    return { id, outcome: issue && (await outcomeSince(runtime, issue, stored, told)) };
   });
   for (const { id, outcome } of await Promise.all(looks)) {
     if (outcome === 'gone' || (outcome === 'not_met' && turn.isAfterFix)) {
@@ -140,11 +137,17 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
 const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean =>
   asked.at(-1)?.seenAs !== undefined || asked.at(-1)?.layout !== asked.at(-2)?.layout;
 
-/** A broken control is stored only when somebody decides on it. */
+/** A broken control is stored only when somebody decides on it. What an agent has filed was deleted, if it is not there. */
 function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
-  const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id);
+  const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id && issue.source);
   return shown && issueFromCard(shown.issue, { projectId, sessionId, seenAt: shown.shownAt });
 }
+
+/** Agents of the turn were told of these. */
+export const knownBefore = (
+  { startedAt }: CoordinatorTurn,
+  stored: readonly IssueRecord[],
+): readonly IssueRecord[] => stored.filter(({ createdAt = 0 }) => createdAt < startedAt);
 
 /** A plan that fails again may fail for this very issue. */
 const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
@@ -153,6 +156,7 @@ const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdic
 async function outcomeSince(
   runtime: LeadAgent,
   issue: IssueRecord,
+  stored: readonly IssueRecord[],
   told?: RetestOutcome,
 ): Promise<RetestOutcome> {
   const { turn } = runtime;
@@ -160,14 +164,20 @@ async function outcomeSince(
   if (createdAt >= turn.startedAt) return 'unclear';
   const known = toReportedIssue(issue);
   const children = [...turn.earlierRuns, ...turn.childStates.values()];
+  const others = knownBefore(turn, stored);
   const meetings = children.filter(({ result }) =>
-    result?.issues.some(other => issuesLikelyDuplicate(known, other)),
+    result?.issues.some(other => isMetAgain(known, other, others)),
   );
   if (meetings.some(({ isEarlier }) => !isEarlier)) return 'there';
   const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
   const later = children.filter(
     child =>
-      child.startTime >= lastSeen && child.endTime !== undefined && hasTested(child) && !isDoubtful(child),
+      child.startTime >= lastSeen &&
+      child.endTime !== undefined &&
+      hasTested(child) &&
+      !isDoubtful(child) &&
+      // A plan does its steps and no more, whatever pages it passes.
+      (!child.run || turn.retested || turn.isAfterFix || isAbout(child, issue)),
   );
   if (await hasOwnPlanPassed(runtime, issue))
     return (await hasFailedForIt(runtime, issue)) ? 'gone' : 'not_met';
@@ -180,14 +190,16 @@ async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise
   const { url, createdAt = 0, updatedAt = createdAt, relatedTestPlanId: planId } = issue;
   if (!planId) return false;
   const { earlierRuns, childStates } = runtime.turn;
-  const last = [...earlierRuns, ...childStates.values()].findLast(
+  const latest = [...earlierRuns, ...childStates.values()].findLast(
     child => child.planId === planId && child.run && isDecisive(verdictOf(child.run)),
   );
+  const last = latest && (await asItFaresNow(runtime, latest));
   const host = (address = '') => URL.parse(address)?.host.replace(/^www\./, '');
   const isThere = !host(url) || !host(last?.run?.startUrl) || host(url) === host(last?.run?.startUrl);
   if (last && !isDoubtful(last) && last.startTime >= createdAt && isThere) return true;
   const since = Math.max(updatedAt, last && isDoubtful(last) ? (last.endTime ?? 0) : 0);
-  return (await lastVerdictElsewhere(runtime, planId, since)) === 'pass';
+  const elsewhere = await lastRunElsewhere(runtime, planId, since);
+  return elsewhere !== undefined && runVerdict(elsewhere) === 'pass';
 }
 
 /** A run also reports what it meets beside its steps, and they may pass whatever becomes of that. */
@@ -200,26 +212,26 @@ async function hasFailedForIt(
   return step !== undefined && displayedStepStatus(step) === 'failed';
 }
 
+/** By the names of what it has tested. */
+const isAbout = ({ label, result }: ChildState, { title, description = '' }: IssueRecord): boolean =>
+  hasAnyTokenMatch(`${title} ${description}`, [
+    label,
+    ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
+  ]);
+
 async function wereThere(
   { baseDeps, sessionId, turn }: LeadAgent,
-  { id, url, title, description = '' }: IssueRecord,
+  issue: IssueRecord,
   agents: readonly ChildState[],
 ): Promise<boolean> {
-  const isAskedFor = turn.goal.startsWith(`[retest:${id}]`);
+  const { id, url } = issue;
+  const isAskedFor = turn.retested === id;
   const page = normalizeObservedUrl(url ?? '');
   // A phone has no addresses, and neither has an issue that only its card told of.
-  if (!page) {
-    const isAbout = ({ label, result }: ChildState) =>
-      hasAnyTokenMatch(`${title} ${description}`, [
-        label,
-        ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
-      ]);
-    return isAskedFor || agents.some(isAbout);
-  }
+  if (!page) return isAskedFor || agents.some(agent => isAbout(agent, issue));
   // Whoever repeats the steps may make an order of a number of its own.
   const isOfItsKind = (address: string) =>
-    URL.parse(address)?.origin === URL.parse(page)?.origin &&
-    withoutNumbers(address) === withoutNumbers(page);
+    URL.parse(address)?.origin === URL.parse(page)?.origin && routeOf(address) === routeOf(page);
   const wasThere = (addresses: readonly string[] = []) =>
     addresses
       .flatMap(address => normalizeObservedUrl(address) ?? [])

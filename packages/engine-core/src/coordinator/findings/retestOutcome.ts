@@ -14,11 +14,11 @@ const OUTCOMES: Record<string, RetestOutcome> = {
   UNCLEAR: 'unclear',
 };
 
-const QUESTION = `Agents have repeated the steps of a known defect of an app. Read what they have done and what they tell, and answer with one token:
+const QUESTION = `An app has a known defect, and agents have been at its place again. Is it still there? Judge by what they have done and what they tell, and answer with one token:
 STILL_THERE: they have met the defect again.
-GONE: they have repeated its steps, the app did what it should, and the user has asked for that: says that it is fixed, or wants the same tested again.
-NOT_MET: they have repeated its steps, and the app did what it should, but the user has sent them for something else.
-UNCLEAR: they did not get that far, came to the place by another way than the steps, or do not say. So it is when the user has sent them to see the app in another way than before, such as on a phone, in another language or as somebody else: the defect may be there still for all others.`;
+GONE: they have repeated its steps, and the app did what it should. The user had sent them for that: says that it is fixed, or wants the same tested again.
+NOT_MET: they have repeated its steps, and the app did what it should, but the user had sent them for something else.
+UNCLEAR: all else. They did other things there, did not get that far, or do not say what came of it. So it is, too, when the user wanted to see the app in another way than before, such as on a phone, in another language or as somebody else: all others may have the defect still.`;
 
 const MOST_CHARS = 2000;
 
@@ -27,7 +27,7 @@ const latestWish = ({ turn }: LeadAgent): string => turn.asked.at(-1)?.text ?? t
 /** Without an answer it is unclear. */
 export async function readOutcome(
   runtime: LeadAgent,
-  { title, description, repro_steps }: ReportedIssue,
+  { title, description, repro_steps, url }: ReportedIssue,
   children: readonly ChildState[],
 ): Promise<RetestOutcome> {
   const told = children.flatMap(({ result, run }) => {
@@ -35,10 +35,13 @@ export async function readOutcome(
     const deeds = result?.deeds?.length
       ? `has done (each told once, however often): ${result.deeds.join('; ')}. It `
       : '';
-    return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}` : [];
+    const filed = result?.issues.map(({ title }) => `"${quoteForModel(title)}"`).join(', ');
+    const found = filed ? ` It has reported these defects: ${filed}.` : '';
+    return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}${found}` : [];
   });
   const prompt = [
     `The defect: ${quoteForModel(`${title}. ${description}`, MOST_CHARS)}`,
+    ...(url ? [`Its page: ${quoteForModel(url)}`] : []),
     `Its steps: ${quoteForModel(repro_steps?.join(' / ') || '(none)', MOST_CHARS)}`,
     `The user has sent the agents with these words: ${quoteForModel(latestWish(runtime), MOST_CHARS)}`,
     ...told,

@@ -2,6 +2,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
 
@@ -99,6 +100,32 @@ test.each([
   const { data } = findingsIn(chat).at(-1)!;
   expect(data.tested_areas.map(({ name }) => name)).toEqual(['Search']);
   expect(data.verdict.recommendation).not.toBe('do_not_ship');
+});
+
+test.each(['while it runs', 'after it'])('a message %s has a result of its own', async when => {
+  let label = 'QA_TASK_SPECIFIC';
+  let other: Promise<void> | undefined;
+  const chat: ReturnType<typeof newCoordinator> = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+    explorer: task => (task.includes('the menu') ? [otherDefect, ...TESTED] : TESTED),
+    atMoment(name) {
+      if (name === 'explorer' && when === 'while it runs') other ??= writeOn();
+    },
+  });
+  const writeOn = async () => {
+    // Nobody writes in the millisecond in which the agent starts.
+    await pause(2);
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Menu', prompt: 'Test the menu' }), fine);
+    await chat.runtime.sendMessage(chat.session, 'Also test the menu');
+  };
+  const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'pending' };
+  chat.store.issues.set('i1', { ...issue, createdAt: 1, reproSteps: [] } as unknown as IssueRecord);
+  chat.script(repeat, say('I have added two lamps.'));
+  await chat.runtime.sendMessage(chat.session, '[retest:i1] Re-test it');
+  label = 'QA_TASK_CONTINUATION';
+  await (other ?? writeOn());
+  const [card] = findingsIn(chat);
+  expect(card?.data.reported_issues).toMatchObject([{ title: 'The menu covers the price' }]);
 });
 
 test('a defect that is gone is gone for all chats that have met it, and for the card that alone tells of it', async () => {

@@ -2,7 +2,7 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
-import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
+import { isMetAgain } from '../../issues/sameIssues.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
 import { forgetResults } from '../chat/unfinishedWork.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
@@ -14,7 +14,7 @@ import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
 import { childControlMalfunctionIssuesFromExplorerResult } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
-import { resolveIfRetested } from './resolving.ts';
+import { knownBefore, resolveIfRetested } from './resolving.ts';
 import { readOutcome } from './retestOutcome.ts';
 
 export async function tellRetestResult(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
@@ -24,9 +24,13 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   const issue = await findKnownIssue(runtime, session, id);
   if (!issue || asksUser(turn)) return;
   const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
-  const [outcome, more] = await judge(runtime, session, issue, children);
+  const found = children.flatMap(metBy);
+  const known = knownBefore(turn, await runtime.baseDeps.issuesRepo.list(session.projectId));
+  const others = found.filter(each => !isMetAgain(issue, each, known));
+  const isMet = others.length < found.length;
+  const [outcome, more] = await judge(runtime, session, { issue, isMet, children });
   // The answer is about one issue alone.
-  if (children.some(child => hasMetOthers(child, issue))) await emitFindingsIfMissing(runtime, session);
+  if (others.length > 0) await emitFindingsIfMissing(runtime, session);
   await Promise.all(children.map(child => putFindingsAway(runtime, child)));
   await emitCoordinatorMessage(runtime, session, `**${outcome}:** ${issue.title}${more && `\n\n${more}`}`);
   await forgetResults(runtime, children);
@@ -37,10 +41,8 @@ type Answer = [outcome: 'Still there' | 'Gone' | 'Not clear yet', more: string];
 async function judge(
   runtime: LeadAgent,
   session: ChatSession,
-  issue: KnownIssue,
-  children: readonly ChildState[],
+  { issue, isMet, children }: { issue: KnownIssue; isMet: boolean; children: readonly ChildState[] },
 ): Promise<Answer> {
-  const isMet = children.some(child => hasMet(child, issue));
   if (!isMet && !children.some(hasTested)) {
     const last = children.at(-1);
     return ['Not clear yet', last ? whyNotTested(last) : 'No agent has tested it again.'];
@@ -73,9 +75,3 @@ const RESOLVED = 'The issue is marked as resolved.';
 
 const metBy = ({ label, result }: ChildState): ReportedIssue[] =>
   result ? [...result.issues, ...childControlMalfunctionIssuesFromExplorerResult(label, result)] : [];
-
-const hasMet = (child: ChildState, issue: ReportedIssue): boolean =>
-  metBy(child).some(found => issuesLikelyDuplicate(issue, found));
-
-const hasMetOthers = (child: ChildState, issue: ReportedIssue): boolean =>
-  metBy(child).some(found => !issuesLikelyDuplicate(issue, found));

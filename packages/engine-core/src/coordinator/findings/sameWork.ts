@@ -4,7 +4,7 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isSameDefect } from '../../issues/sameIssues.ts';
+import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { cardsOf, lastFindingsAt } from '../chat/cards.ts';
 import { isRepeatedBy } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -33,6 +33,10 @@ const cardsOfWork = (turn: CoordinatorTurn) =>
   cardsOf(messagesOfWork(turn), 'findings').map(({ data }) => data);
 
 // ---- What it has tested
+
+/** As its cards name them. */
+export const placesOfWork = (turn: CoordinatorTurn): string[] =>
+  cardsOfWork(turn).flatMap(({ places = [] }) => places);
 
 export interface EarlierTest {
   area: TestedArea;
@@ -87,7 +91,7 @@ function asLastSeen(turn: CoordinatorTurn, placesNow: readonly string[]): SinceF
   const defects: { issue: FindingsIssue; foundAt?: readonly string[] }[] = [];
   for (const { reported_issues = [], places = [] } of cardsOfWork(turn)) {
     for (const issue of reported_issues) {
-      const known = defects.find(defect => isSameDefect(defect.issue, issue));
+      const known = defects.find(defect => issuesLikelyDuplicate(defect.issue, issue));
       const foundAt = issue.carriedForward ? known?.foundAt : places;
       if (known) Object.assign(known, { issue, foundAt });
       else defects.push({ issue, foundAt });

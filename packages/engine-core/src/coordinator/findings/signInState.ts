@@ -1,15 +1,24 @@
-// Whether the app has a login, and whether the project has an account for it: cards offer tests by that.
+// Whether the app has a login, whether the project has an account for it, and who has used it: cards offer tests by that.
 import type { AppMapSurface, ChatSession } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData, PlanItem, ScopeArea } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { SIGNED_IN } from '../../contracts/explorer.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { cardsOf } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasTestAccount } from '../scoping/signIn.ts';
+import { hasTested } from '../sending/child/testedAreas.ts';
+
+/** It may have come into a browser in which another one has signed in. Then only its plan tells. */
+export const wasSignedIn = ({ result }: Pick<ChildState, 'result'>): boolean =>
+  result?.deeds?.some(deed => deed.startsWith(SIGNED_IN)) === true ||
+  result?.draftTestCase?.steps.some(({ authRole }) => authRole === 'login') === true;
 
 export async function describeSignIn(
   runtime: LeadAgent,
   session: ChatSession,
-): Promise<Pick<FindingsCheckpointData, 'has_auth_surface' | 'hasExistingCredentials'>> {
+  testers: readonly ChildState[],
+): Promise<Pick<FindingsCheckpointData, 'has_auth_surface' | 'hasExistingCredentials' | 'was_signed_in'>> {
   const [hasExistingCredentials, has_auth_surface] = await Promise.all([
     hasTestAccount(runtime, session),
     hasAuthSurface(runtime, session),
@@ -17,6 +26,7 @@ export async function describeSignIn(
   return {
     ...(has_auth_surface !== undefined && { has_auth_surface }),
     ...(hasExistingCredentials !== undefined && { hasExistingCredentials }),
+    ...(testers.some(child => hasTested(child) && wasSignedIn(child)) && { was_signed_in: true }),
   };
 }
 

@@ -72,13 +72,14 @@ function buildSmartActionPrompt({ timestamp, goal, findings, coverage, proposals
     return lines.length > 0 ? [`${title}:`, ...lines] : [];
   };
   const { summary, verdict, rationale, scenarios = [], issues = [], areas = [] } = findings ?? {};
+  const isToldTwice = summary !== undefined && rationale?.includes(summary);
   return [
     TASK,
     '',
     'FACTS:',
     `When: ${relativeAge(timestamp)}`,
     ...list('Goal', [goal]),
-    ...list('Result', [summary, verdict, rationale]),
+    ...list('Result', [isToldTwice ? '' : summary, verdict, rationale]),
     ...list('Tested', [...new Set([...scenarios, ...coverage.flatMap(({ tested }) => tested)])]),
     ...list(
       'Reported issues',

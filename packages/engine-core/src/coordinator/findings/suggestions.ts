@@ -10,6 +10,7 @@ import {
 } from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer } from '../../llm/askForAnswer.ts';
+import { withoutCount } from '../../reading/words.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { BROWSER_CAPABILITY_BRIEF, MOBILE_CAPABILITY_BRIEF } from '../conversation/prompt/capabilities.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -57,16 +58,15 @@ async function completeSuggestions(
 
 function goDeeper(areas: readonly TestedArea[]): FindingsSuggestion {
   // The smoke plan of a discovery is no area that anybody could go deeper into.
-  const seen = areas.findLast(
+  const tested = areas.filter(
     ({ name, status }) => !name.startsWith(SMOKE_PREFIX) && (status === 'clean' || status === 'issues_found'),
   );
+  // Whoever only signs in for the others writes no plan.
+  const seen = tested.findLast(({ draft_steps = [] }) => draft_steps.length > 0) ?? tested.at(-1);
   const missed = areas.at(-1)?.name;
-  if (!seen && missed) return { type: 'test', text: `Test ${missed} again` };
-  const area = seen?.name || 'the tested area';
-  return {
-    type: 'test',
-    text: `Run one deeper edge-case pass on ${area} using only controls already observed.`,
-  };
+  if (!seen && missed) return { type: 'test', text: `Test "${missed}" again` };
+  const area = seen ? `"${withoutCount(seen.name)}"` : 'what was tested';
+  return { type: 'test', text: `Go deeper into ${area}: try unusual input and another order of steps` };
 }
 
 // ---- The question
@@ -108,12 +108,12 @@ async function proposeFollowUps(
       model,
       prompt: [
         buildFocusedSuggestionSystemPrompt(isMobile ? MOBILE_CAPABILITY_BRIEF : BROWSER_CAPABILITY_BRIEF),
-        `User request: ${record.request}`,
-        ...(isMobile ? [] : [`Target URL: ${initialUrl}`]),
-        `Executed steps:\n${list(steps.slice(0, MAX_STEPS))}`,
+        `What the user has asked for: ${record.request}`,
+        ...(isMobile ? [] : [`Address: ${initialUrl}`]),
+        `Steps of the test:\n${list(steps.slice(0, MAX_STEPS))}`,
         `Tested:\n${list(tested)}`,
         `Not tested:\n${list([...notTested])}`,
-        `Explorer summary: ${record.summary}`,
+        `What the agent tells: ${record.summary}`,
         `Issues:\n${list(issues)}`,
         ...(context ? [context] : []),
       ].join('\n\n'),
@@ -135,7 +135,7 @@ async function proposeFollowUps(
 const list = (texts: readonly string[]): string => texts.map(text => `- ${text}`).join('\n') || '(none)';
 
 const buildFocusedSuggestionSystemPrompt = (capabilityBrief: string): string =>
-  `An app was tested. Propose one to three things that the user could do next, each under 140 characters and in the language of the user request:
+  `An app was tested. Propose one to three things that the user could do next, each under 140 characters and in the language of what the user has asked for:
 - "test": an order that agents carry out as it stands, such as "Test the sign-up form with an invalid address". It is never a change to the app.
 - "ask": a short question to the owner of the app, where it is unclear what is right.
 
@@ -143,7 +143,7 @@ ${capabilityBrief}
 
 You have not seen the app. All you know stands below, and "citation" is the part of it that a proposal rests on, copied letter by letter. Without one there is no proposal, and no control, page or filter that is not named below.
 - Repeat nothing that was tested already, unless something is new: another view, wrong input, another state.
-- Propose tests of a login, or of what lies behind one, only if a page is marked "auth" or accounts are stored. Agents use the user's own accounts and no others.`;
+- Propose tests of a login, or of what lies behind it, only if a page lies behind one or accounts are stored. Agents use the user's own accounts and no others.`;
 
 // ---- The answer
 

@@ -4,8 +4,8 @@ import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
-import { wordsOnly } from '../../reading/words.ts';
-import { describeIssues, isTestingLimitation } from '../chat/issuesInWords.ts';
+import { inSentences, wordsOnly } from '../../reading/words.ts';
+import { describeIssues, isTestingLimitation, tellGone } from '../chat/issuesInWords.ts';
 import { nameOfPlan, verdictOf } from '../chat/runsInWords.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
@@ -60,29 +60,25 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   // The lead agent has told of the issues in its own words.
   const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
   const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
-  const concerns = [own, ...others].filter(Boolean).join(' ');
+  const concerns = inSentences([own, ...others]);
   const unfiled = [...ownWords.faults, ...(claimed.other_concerns && own ? [own] : [])];
   const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   return {
     recommendation: verdict,
-    rationale: [
+    rationale: inSentences([
       claim?.rationale,
       ...told,
       !claim?.rationale && outcomeOf(evidence),
       evidence.gone.length > 0 && tellGone(evidence.gone),
       listBlockers('Dismissed before, and met again', evidence.dismissed),
       ...notesOn(evidence, verdict),
-    ]
-      .filter(Boolean)
-      .join(' '),
+    ]),
     not_tested: notTested,
     ...(unfiled.length > 0 && { unfiled_faults: unfiled }),
     ...(concerns && { other_concerns: concerns }),
     ...(isHeldBack && { is_held_back: true }),
   };
 }
-
-export const tellGone = (titles: readonly string[]): string => `No longer there: ${titles.join('; ')}.`;
 
 /** The lead agent may raise an alarm, and talk nothing away. */
 function claimThatStands(
@@ -146,7 +142,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       allows: 'conditional_ship',
     },
     faults.length > 0 && {
-      words: `An agent tells of a fault without having filed it: ${faults.join(' ')}`,
+      words: `Mentioned by an agent, but not filed as an issue: ${inSentences(faults)}`,
       allows: 'conditional_ship',
     },
     !hasTests && { words: whyNothing(children), allows: 'inconclusive', ...listed },
@@ -155,7 +151,9 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       allows: 'conditional_ship',
       ...listed,
     },
-    hasTests && hasGaps && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
+    hasTests &&
+      hasGaps &&
+      missing.length === 0 && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
     isUnread === true && { words: UNREAD, allows: 'inconclusive' },
     old.length > 0 && {
       words: listBlockers('Still open from earlier, and not shown to be fixed', old),
@@ -166,7 +164,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
   return found.filter(objection => objection !== false);
 }
 const UNREAD =
-  'Nobody has compared the work of the agents with what you asked for, because the model gave no answer.';
+  'Whether all that you asked for was tested could not be checked, because the model gave no answer.';
 
 function verdictOn(found: readonly FindingsIssue[]): Recommendation {
   if (found.every(isTestingLimitation)) return 'inconclusive';
@@ -192,19 +190,19 @@ function outcomeOf({ children, issues, ownWords }: VerdictEvidence): string {
     const summary = result?.summary.trim();
     return summary ? (isOne ? summary : `${label}: ${summary}`) : [];
   });
-  const all = summaries.join(' ');
+  const all = inSentences(summaries);
   const told = all.length > MOST_CHARS ? `${all.slice(0, MOST_CHARS).trimEnd()}…` : all;
-  if (!told) return isOne ? '' : 'Child testing completed without reported issues.';
+  if (!told) return isOne ? '' : 'The agents have met no issue.';
   // They may call tested what was not.
   return ownWords.missing.length > 0 ? `What the agents say of it: ${told}` : told;
 }
 
 function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendation): string[] {
   if (GRAVITY[verdict] > GRAVITY.ship_with_known_risks) return [];
-  const old = issues.filter(({ carriedForward, since }) => carriedForward && !since).length;
+  const old = issues.filter(({ carriedForward, since }) => carriedForward && !since);
   const unmet = issues.filter(({ since }) => since === 'not_met_again').map(({ title }) => title);
   return [
-    old > 0 ? `${old} previously reported issue(s) remain open — not re-checked this run.` : '',
+    listBlockers('Found earlier, and not looked at again', old),
     unmet.length > 0 ? `Found before, and not met again: ${unmet.join('; ')}.` : '',
     listBlockers('Still open in another application', inOtherApps),
   ];

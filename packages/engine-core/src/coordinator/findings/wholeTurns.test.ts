@@ -351,6 +351,34 @@ test.each([
   expect(verdict.rationale).toContain(TITLE);
 });
 
+test('who says that it is fixed, and "continue" after the look at it broke off, has not to say so again', async () => {
+  let label = 'QA_TASK_SPECIFIC';
+  let work = WORK['found a blocker'];
+  const chat: Chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(label);
+      return prompt.includes('known defect') ? say('NOT_MET') : undefined;
+    },
+    explorer: () => [...work, done!],
+    atMoment(name) {
+      if (name === 'explorer' && label.includes('FIXED') && work.length > 0) {
+        work = [];
+        void chat.runtime.stop('user_stopped');
+      }
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  label = 'QA_TASK_CONTINUATION FIXED';
+  const look = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' });
+  chat.script(look);
+  await chat.runtime.sendMessage(chat.session, 'I fixed it, look again');
+  label = 'QA_TASK_CONTINUATION';
+  work = WORK['found nothing'];
+  chat.script(look, say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'continue');
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', 'ship']);
+});
+
 test.each([
   [['Also the search, please'], 'QA_TASK_SPECIFIC', 'conditional_ship'],
   [['No, I meant the search'], 'QA_TASK_SPECIFIC INSTEAD', 'ship'],
@@ -458,8 +486,12 @@ test('the word of the lead agent alone is no test of the app, and the chat says 
   // Saved plans that ran before are none either.
   const run = { ...savedPlan('Run: Cart', 'passed'), id: 'child-9', status: 'completed', endTime: 2 };
   chat.runtime.chat.unfinished?.children.push(run as never);
-  chat.script(say('Yes, it is fixed.'));
-  expect(await lastWord('Is it fixed now?')).toContain('No agent has tested anything');
+  // Nor does it help to close an issue.
+  const close = callTool('resolve_issue', { issue_id: 'i1', reason: 'Fixed' });
+  for (const answers of [[say('Yes, it is fixed.')], [close, say('Yes, it is fixed.')]]) {
+    chat.script(...answers);
+    expect(await lastWord('Is it fixed now?')).toContain('No agent has tested anything');
+  }
   const menu = 'What next?\n1. The search\n2. The login';
   chat.script(say(menu));
   expect(await lastWord('And now the rest')).toBe(menu);

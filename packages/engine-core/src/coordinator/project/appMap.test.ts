@@ -19,16 +19,22 @@ test('two chats learn about the app at the same time', async () => {
   expect(one.store.appMap?.surfaces.map(({ id }) => id)).toEqual(['cart', 'login']);
 });
 
-test('a test of one area makes no map of the app, and knows nothing of its login', async () => {
+test('a test of one area makes no map of the app, and tells whether that lies behind its login', async () => {
   const { runtime, session, store } = newCoordinator();
-  await persistFocusedTaskToAppMap(runtime, session, 'Cart', 'The totals are right.');
+  const tested = (name: string, isBehindLogin: boolean) =>
+    persistFocusedTaskToAppMap(runtime, session, { name, description: 'It works.', isBehindLogin });
+  await tested('Cart', false);
   expect(store.appMap?.surfaces).toHaveLength(1);
   expect(isAppDiscovered(store.appMap)).toBe(false);
 
   const area = { name: 'Account', url: '', risk: 'high', reason: '', requires_auth: true } as const;
   await persistScopeCheckpointToAppMap(runtime, session, { areas: [area] });
-  await persistFocusedTaskToAppMap(runtime, session, 'Account', 'The name can be changed.');
-  expect(store.appMap?.surfaces[1]).toMatchObject({ name: 'Account', auth_required: true });
+  await tested('Account', false);
+  await tested('Cart', true);
+  expect(store.appMap?.surfaces).toMatchObject([
+    { name: 'Cart', auth_required: true },
+    { name: 'Account', auth_required: true },
+  ]);
   expect(isAppDiscovered(store.appMap)).toBe(true);
 });
 

@@ -87,20 +87,29 @@ export async function persistScopeCheckpointToAppMap(
 
 const MAX_DESCRIPTION_CHARS = 400;
 
+export interface TestedPage {
+  name: string;
+  /** What is known of it for certain, if anything. */
+  description: string;
+  /** Its agent had to sign in first. */
+  isBehindLogin: boolean;
+}
+
 /** A test of one area shows no scope. It knows less of a page than whoever has looked around in the whole app. */
 export async function persistFocusedTaskToAppMap(
   runtime: LeadAgent,
   session: ChatSession,
-  areaName: string,
-  description: string,
+  { name, description, isBehindLogin }: TestedPage,
 ): Promise<void> {
-  if (!areaName.trim()) return;
-  const surface = toSurface(areaName, session.config.initialUrl, false);
+  if (!name.trim()) return;
+  const surface = toSurface(name, session.config.initialUrl, isBehindLogin);
   const text = description.trim().slice(0, MAX_DESCRIPTION_CHARS) || surface.name;
   await patchAppMap(runtime, session, ({ surfaces }) => {
     const known = surfaces.find(({ id }) => id === surface.id);
-    if (known && !known.description) return {};
-    return { add_surfaces: [{ ...surface, ...known, description: text }] };
+    const auth_required = isBehindLogin || known?.auth_required === true;
+    const isMapped = known !== undefined && !known.description;
+    const described = isMapped ? known : { ...surface, ...known, description: text };
+    return { add_surfaces: [{ ...described, auth_required }] };
   });
 }
 

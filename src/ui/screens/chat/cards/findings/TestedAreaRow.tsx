@@ -26,7 +26,13 @@ interface TestedAreaRowProps {
 
 /** What was done in one area, to be kept as a test plan. */
 export function TestedAreaRow({ number, place, area, plan, onSave, onOpen }: TestedAreaRowProps) {
-  const { name, draft_steps: steps = [], coverage_not_tested: notTested = [] } = area;
+  const {
+    name,
+    // By this the sidebar lists it once it is saved.
+    draft_title: title = name,
+    draft_steps: steps = [],
+    coverage_not_tested: notTested = [],
+  } = area;
   const { opened, toggle } = useTranscript();
   const [isSaving, setIsSaving] = useState(false);
   const { isCopied, copy } = useCopy(numbered(steps.map(({ text }) => text)));
@@ -51,7 +57,7 @@ export function TestedAreaRow({ number, place, area, plan, onSave, onOpen }: Tes
         }}
       >
         <h4 className={styles.name}>
-          {number}. {bindShortWords(name)}{' '}
+          {number}. {bindShortWords(title)}{' '}
           <span className={styles.count}>
             {steps.length} {steps.length === 1 ? 'step' : 'steps'}
           </span>

@@ -212,11 +212,11 @@ test('a card higher than the window opens at its verdict, and stays where the us
   await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeInViewport();
   // It takes room from the chat.
   await expect.element(page.getByText("What's next")).toBeVisible();
-  const undecided = card.getByRole('button', { name: 'Confirm' });
-  undecided.nth(10).element().scrollIntoView({ block: 'center' });
+  const undecided = card.getByRole('button', { name: 'Confirm' }).nth(11);
+  undecided.element().scrollIntoView({ block: 'center' });
   const placeOf = (button: Element) => button.closest('li')!.getBoundingClientRect().top;
-  const place = placeOf(undecided.nth(10).element());
-  await userEvent.click(undecided.nth(10));
+  const place = placeOf(undecided.element());
+  await userEvent.click(undecided);
   // The same defect stands above and below it as well, and there a line is enough from now on.
   await expect.poll(() => card.getByText('Saved').elements().length).toBeGreaterThan(1);
   expect(placeOf(card.getByRole('button', { name: 'Undo' }).element())).toBeCloseTo(place, 0);

@@ -122,6 +122,7 @@ describe('what to test next', () => {
       { has_auth_surface: true, hasExistingCredentials: true },
       [OTHERS, MOBILE, 'Re-run signed in with the saved login'],
     ],
+    ['Go', { has_auth_surface: true, hasExistingCredentials: true, was_signed_in: true }, [OTHERS, MOBILE]],
     [
       'Go',
       {

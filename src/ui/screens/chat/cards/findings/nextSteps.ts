@@ -22,6 +22,7 @@ interface TestCircumstances {
   wasMobile: boolean;
   hasAuthSurface: boolean;
   hasAccount: boolean;
+  wasSignedIn: boolean;
 }
 
 const MAX_PROPOSALS = 3;
@@ -30,7 +31,7 @@ const MOBILE_MENTION =
 
 export function buildNextSteps(
   { suggestions = [] }: FindingsMessageArgs['data'],
-  { otherAreas, wasMobile, hasAuthSurface, hasAccount }: TestCircumstances,
+  { otherAreas, wasMobile, hasAuthSurface, hasAccount, wasSignedIn }: TestCircumstances,
 ): NextStep[] {
   const proposals = suggestions
     .filter(({ type, text }) => type === 'test' && text.trim() && !onlyNames(text, otherAreas))
@@ -46,7 +47,7 @@ export function buildNextSteps(
     },
     ...proposals,
     !wasMobile && !isMobileProposed && { label: OFFERED_TESTS.phoneView, request: OFFERED_TESTS.phoneView },
-    hasAuthSurface && (hasAccount ? SAVED_LOGIN : OWN_ACCOUNT),
+    hasAuthSurface && !wasSignedIn && (hasAccount ? SAVED_LOGIN : OWN_ACCOUNT),
   ];
   return steps.filter(step => step !== false);
 }
@@ -100,6 +101,7 @@ export function readCircumstances(
       /\bmobile\b|390/i.test(request),
     hasAuthSurface: data.has_auth_surface ?? AUTH_AREA_PATTERN.test(`${title}\n${request}`),
     hasAccount: data.hasExistingCredentials ?? hasStoredAccount,
+    wasSignedIn: data.was_signed_in === true,
   };
 }
 
