@@ -2,13 +2,19 @@
 
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
+export { judgedAccountsIn } from './accounts/judgedWords.ts';
 export { withoutPossibleSecrets } from './accounts/possibleSecrets.ts';
 export { nameForLogin } from './accounts/projectCredentials.ts';
 export { signInOf } from './accounts/serverSignIn.ts';
 export * from './accounts/signupArea.ts';
 export * from './accounts/testingEmailIntent.ts';
 export * from './accounts/testingEmailPolicy.ts';
-export { keepTypedAccounts, storedSecretsIn } from './accounts/typedAccounts.ts';
+export {
+  type JudgedAccount,
+  keepTypedAccounts,
+  storedSecretsIn,
+  withoutToldPasswords,
+} from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
 export { drawTapIndicator } from './actions/tapIndicator.ts';
 export { kindOf } from './contracts/actionKinds.ts';
@@ -66,7 +72,7 @@ export { criteriaOf } from './plans/planCriteria.ts';
 export * from './plans/planFileAssets.ts';
 export * from './prompts/section.ts';
 export * from './prompts/testingEmail.ts';
-export { quotesIn, textOf, unifyQuotes } from './reading/words.ts';
+export { ensureSentenceEnd, quotesIn, textOf, unifyQuotes } from './reading/words.ts';
 export { RunnerRuntime } from './runner/runnerRuntime.ts';
 export { answersAsMessages, findEarlierAnswers } from './runner/start/userAnswers.ts';
 export * from './runtime/baseRuntime.ts';
@@ -78,7 +84,6 @@ export * from './scope/navigationBoundary.ts';
 export * from './scope/navigationScope.ts';
 export * from './sinks/localCollectorSink.ts';
 export * from './sinks/sinkEvents.ts';
-export { ensureSentenceEnd } from './supervision/stopMessage.ts';
 export { SupervisorService } from './supervision/supervisorService.ts';
 export { isBrowserAction } from './tools/browserTools.ts';
 export * from './tools/defineTool.ts';

@@ -20,6 +20,8 @@ export const JUDGES = {
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
   reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
   reader: { when: asksOfReports, answer: readReports },
+  words: { when: asksFor('gaps'), answer: tellWords },
+  comparer: { when: asksFor('doubles'), answer: () => callTool('return_answer', { doubles: [] }) },
   weigher: {
     when: userSays('<claim>'),
     answer: () => callTool('return_answer', { defence: '', fact: '', reason: '', verdict: 'stands' }),
@@ -39,7 +41,7 @@ export const demoScenario = byRole({
   namer: { when: userSays('Name what is to be tested'), answer: () => say('Look Around') },
   titler: { when: userSays('Generate a concise 3-5 word title'), answer: nameChat },
   ...JUDGES,
-  retest: { when: systemSays('repeated the steps of a known defect'), answer: judgeRetest },
+  retest: { when: systemSays('An app has a known defect'), answer: judgeRetest },
   planChat: { when: systemSays('talk with the user about a saved test plan'), answer: talkAboutPlan },
   coordinator: { when: offersTool('spawn_agent'), answer: sendExplorer },
   phone: { when: offersTool('mobile_swipe'), answer: scrollDown },
@@ -94,6 +96,14 @@ function readReports(conversation: Conversation): Answer {
   const isLeftOut = lastUserText(conversation).includes(`Left out: ${LEFT_OUT}`);
   const parts = [{ part: isLeftOut ? LEFT_OUT : 'All', takes: '', deeds: isLeftOut ? [] : [1] }];
   return callTool('return_answer', { faults: [], parts });
+}
+
+/** Where somebody signs in it has nothing to say, and the application's own rules have to do. */
+function tellWords(conversation: Conversation): Answer {
+  const message = lastUserText(conversation).split('Message:').at(-1)!;
+  if (/log ?in|sign ?in|passw|@/i.test(message)) return say('');
+  const gaps = Array.from(message.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
+  return callTool('return_answer', { gaps });
 }
 
 /** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */

@@ -3,6 +3,7 @@ import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
 } from '../accounts/authStateMutationPolicy.ts';
+import { typingByName } from '../accounts/credentialBinding.ts';
 import {
   normalizeTestingEmailWrite,
   requireTestingEmail,
@@ -74,12 +75,13 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
 
   async execute(
     sessionId: string,
-    actionName: string,
-    actionArgs: Args,
+    givenName: string,
+    givenArgs: Args,
     projectId: string | undefined,
     config: Config,
     context: BrowserActionContext,
   ): Promise<ActionExecution> {
+    const { actionName, args: actionArgs } = typingByName(givenName, givenArgs);
     const args = resolveArgs(actionName, actionArgs, config, context);
     const { stepText, shown } = describeIntent(actionName, args, context.intent);
     const { stepIndex, planStepIndex, signal } = context;

@@ -21,6 +21,7 @@ async function start(options: Partial<InitialBrowserStateOptions>, page = {}) {
   });
   expect(requests).toHaveLength(1);
   expect(requests[0]?.config.projectId).toBe('project-1');
+  expect(requests[0]?.args.beginsTurn).toBe(true);
   return { asked: [requests[0]?.action, requests[0]?.args.url], contextText };
 }
 

@@ -34,14 +34,14 @@ export async function resolveInitialBrowserState(
   const source = named ? sourceLabel : 'memory';
 
   if (!target || !options.isFirstMessage || config.extensionPath) {
-    const args = { fullSnapshot: true };
+    const args = { fullSnapshot: true, beginsTurn: true };
     const env = await computerUseService.invoke({ sessionId, action: 'screenshot', args, config }, signal);
     const extensionLines = config.extensionPath && target ? describeExtensionSession(target) : [];
     return { env, contextText: describePage([...extensionLines, `Current URL: ${env.url}`], env) };
   }
 
   console.log(`[${logPrefix}] Auto-navigating to URL (from ${source}):`, withoutNamedSecrets(target));
-  const args = { url: target };
+  const args = { url: target, beginsTurn: true };
   const env = await computerUseService.invoke({ sessionId, action: 'navigate', args, config }, signal);
   const arrival = env.url === target ? `Current URL: ${env.url}` : `[Redirected to: ${env.url}]`;
   return {

@@ -88,6 +88,8 @@ export interface CommonActionArgs extends DialogOptions {
   fullSnapshot?: boolean;
   /** It follows others in one answer, so the agent has not read yet what came of those. */
   goesOn?: boolean;
+  /** The first look of a turn. The app may be another one than in the last turn. */
+  beginsTurn?: boolean;
   /** What the action is for, in the model's words. */
   intent?: string;
 }

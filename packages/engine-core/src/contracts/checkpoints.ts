@@ -81,6 +81,8 @@ export interface FindingsCheckpointData {
   has_auth_surface?: boolean;
   /** The project has a test account; absent when that could not be read. */
   hasExistingCredentials?: boolean;
+  /** Agents have seen the app with an account. */
+  was_signed_in?: true;
 }
 
 export const TESTED_AREA_STATUSES = ['clean', 'issues_found', 'partial', 'blocked'] as const;

@@ -107,8 +107,11 @@ export interface UnfinishedWork {
   approvedSince?: number;
   /** Files that the user attached, which agents still need. */
   attachments?: readonly AttachmentMeta[];
-  /** Addresses that the user has named, while nobody knows yet whether the tests are meant to be there. */
+  /** While nobody knows yet where the tests are meant to be: the addresses that the user has named since, perhaps none. */
   places?: readonly string[];
+  placesSince?: number;
+  /** Where the user wants nothing tested. */
+  forbiddenPlaces?: readonly ForbiddenPlace[];
   /** Where this chat has tested, once the user has named a second place. */
   testedPlaces?: readonly TestedPlace[];
   /** For each message that has moved the tests, where they ran before it, the oldest first. */
@@ -119,10 +122,18 @@ export interface Move extends Pick<SessionConfig, 'initialUrl' | 'replacedUrl'> 
   at: number;
 }
 
+export interface ForbiddenPlace {
+  url: string;
+  /** The time of the message that says so. */
+  at: number;
+}
+
 export interface TestedPlace {
   url: string;
   /** A number that all places of one product have: its new port, its staging. Nothing where nobody knows which it is. */
   product?: number;
+  /** Nobody has said that it is that product. */
+  isGuess?: true;
 }
 
 export interface AskedFor {
@@ -134,6 +145,12 @@ export interface AskedFor {
   concernsRecords?: true;
   /** What is tested for it becomes a saved plan, without a further word. */
   savesPlan?: true;
+  /** The user wants to see what is to be tested before anything is. */
+  showsFirst?: true;
+  /** The user says that something which was found is mended, or asks whether it is. */
+  isFixed?: true;
+  /** Besides the chat's own address it is to be tested there. */
+  alsoAt?: readonly string[];
   /** The size in which the app is to be seen for it. */
   layout?: LayoutPreset;
   /** How the app is to be seen for it, where the user says so. */

@@ -114,6 +114,8 @@ export interface ClickedElement {
 export interface ClickTarget extends ClickedElement {
   /** Empty for a control without any name. */
   accessibleName: string;
+  /** The words that tell it from others of the same name. Only of phones, where agents aim by pictures and may miss a row. */
+  beside?: string;
   disabled: boolean;
   nativeDisabled?: boolean;
   ariaDisabled?: boolean;

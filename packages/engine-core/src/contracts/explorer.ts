@@ -11,6 +11,8 @@ export interface ExplorerDeps extends TesterDeps {
   isChildAgent?: boolean;
   /** Absent: all that the user has written. */
   planRequest?: PlanRequest;
+  /** Asked while the agent works: what the user has written to others since. */
+  takeLaterWords?: () => string | undefined;
   /** Maps the app's pages instead of testing one area. */
   isDiscoveryRun?: boolean;
   /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
@@ -79,6 +81,8 @@ export interface ExplorerResult {
 
 /** How a deed begins that was no more than a look. */
 export const LOOKED_AT = 'look at ';
+/** And one that typed a stored secret. */
+export const SIGNED_IN = 'enter credential ';
 
 export const REPORT_STATUSES = ['ok', 'blocked', 'needs_user', 'done'] as const;
 export type ExplorerReportStatus = (typeof REPORT_STATUSES)[number];
@@ -93,6 +97,8 @@ export interface ReportedIssue
     'id' | 'title' | 'severity' | 'description' | 'hasScreenshot' | 'screenshotUrl' | 'evidence'
   > {
   repro_steps: string[];
+  /** The page that shows it, where somebody knows. */
+  url?: string;
 }
 
 /** A page of the app under test, as found while exploring. */

@@ -152,6 +152,8 @@ test.each(FAILURES)(
     const isRefused = /wrong key|unknown model/.test(name);
     expect(await lastWordAfter(/classifier/)).toMatch(isRefused ? words : /^I have looked around\.$/);
     // The work goes on without the others, and the card says what nobody has looked at.
-    expect(await lastWordAfter(/question/)).toMatch(/^inconclusive: Nobody has compared .*The cart works\.$/);
+    expect(await lastWordAfter(/question/)).toMatch(
+      /^inconclusive: Whether all that you .*The cart works\.$/,
+    );
   },
 );

@@ -1,5 +1,5 @@
 import type { AttachmentMeta, ChatMessage, RevealedFact, SessionPauseState } from '@zorvanta/shared-types';
-import type { TypedAccount } from '../accounts/typedAccounts.ts';
+import type { JudgedAccount, TypedAccount } from '../accounts/typedAccounts.ts';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
@@ -18,12 +18,11 @@ export interface UserRequest {
   otherAddresses?: readonly string[];
 }
 
-/** A password of a message, as a model has understood the message. */
-export interface JudgedAccount extends TypedAccount {
-  /** Somebody signs in with it now, so it takes the place of a stored one. */
-  isValid: boolean;
-  /** Under which the project keeps it. */
-  account?: string;
+export interface JudgedMessage {
+  id: string;
+  accounts: readonly JudgedAccount[];
+  /** The model has yet to answer. */
+  isOpen?: true;
 }
 
 /** What a child has found out about the places that it was sent to. */
@@ -65,14 +64,14 @@ export class ChatState {
   /** Plans as the model has read them last, by id: the user may have changed them since. */
   readonly readPlans = new Map<string, string>();
   readonly revealedFacts: LedgerFact[] = [];
-  /** The app's address when a child began in the shared browser last. */
+  /** Where the last child in the shared browser was sent: the app's address, or another place in which it is tested. */
   sharedBrowserApp: string | undefined;
   /** Addresses of the app that children's browsers really visited. */
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
   /** What a model has said of the user's messages, by their texts. Other words than these are no secrets. */
-  readonly judgedMessages = new Map<string, { id: string; accounts: readonly JudgedAccount[] }>();
+  readonly judgedMessages = new Map<string, JudgedMessage>();
   /** What looked like a password, and is the name of an account. */
   readonly accountNames = new Set<string>();
   /** Messages whose account could not be stored. The next turn tries again. */

@@ -31,10 +31,13 @@ export interface CoordinatorOptions {
   explorer?: (task: string) => Answer[];
   /** Answers calls outside of agents' loops: classifications, titles, rewritings. `tool` is the one it must call. */
   question?: (prompt: string, tool: string | undefined) => Answer | undefined;
+  /** What it says of words that might be secrets. Without it the rules have to do for messages that speak of signing in. */
+  words?: (prompt: string, tool: string) => Answer;
 }
 
 export function newCoordinator(options: CoordinatorOptions = {}) {
   const { store = new StoredWorld(options.config), explorer = () => TESTED, question, deps } = options;
+  const { words = ordinaryWords } = options;
   let isKilled = false;
   const moment = async (name: string) => {
     await options.atMoment?.(name);
@@ -62,7 +65,9 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     }
     await moment('question');
     const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
-    const answer = question?.(textOf(request.prompt), tool);
+    const prompt = textOf(request.prompt);
+    const isAboutWords = tool && prompt.includes('numbered gap');
+    const answer = isAboutWords ? words(prompt, tool) : question?.(prompt, tool);
     return modelAnswer(answer ?? (tool ? callTool(tool, NO_OBJECTION) : say('An earlier task was done.')));
   });
 
@@ -119,6 +124,13 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     },
   };
 }
+
+const ordinaryWords = (prompt: string, tool: string): Answer => {
+  const [, matter = ''] = prompt.split('Judge by the sentence');
+  if (/log ?in|sign in|password|auth|@/i.test(matter)) return say('');
+  const gaps = Array.from(prompt.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
+  return callTool(tool, { gaps });
+};
 
 /** Of whoever reads what the agents tell. */
 const NO_OBJECTION = { faults: [], parts: [{ part: 'All', takes: 'To use it', deeds: [1] }] };

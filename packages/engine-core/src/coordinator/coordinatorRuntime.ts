@@ -1,7 +1,12 @@
 import type { AttachmentMeta, ChatMessage, ChatSession, TraceEntry } from '@zorvanta/shared-types';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
+import type {
+  AgentSessionEvents,
+  MessageAddedEvent,
+  SilenceNudge,
+  StopReason,
+} from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { within } from '../ground/abort.ts';
 import { loopVisionEscalationChatEnabled } from '../ground/featureFlags.ts';
@@ -17,7 +22,7 @@ import { noteMessage } from './chat/latency.ts';
 import { withNamedSecrets } from './chat/namedSecrets.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
 import { setUserProvidedTestEmail } from './chat/testEmail.ts';
-import { secretsTypedIn } from './chat/typedCredentials.ts';
+import { hideTypedSecrets, secretsTypedIn } from './chat/typedCredentials.ts';
 import { ChatState, type UserRequest } from './chatState.ts';
 import { answeredByGuardrail, countStructuralLoopBlock } from './hearing/guardrails.ts';
 import { takeUpMessage } from './hearing/takeUpMessage.ts';
@@ -124,6 +129,15 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
 
   setUserProvidedTestEmail(email: string): Promise<void> {
     return setUserProvidedTestEmail(this, email);
+  }
+
+  /** Agents read passwords off pictures, and what they tell goes on to notifications and recordings. */
+  override emit<Name extends keyof AgentSessionEvents>(
+    event: Name,
+    payload: AgentSessionEvents[Name],
+  ): boolean {
+    const { message } = payload as Partial<MessageAddedEvent>;
+    return super.emit(event, message?.role === 'user' ? payload : hideTypedSecrets(this, payload));
   }
 
   /** Each at a time of its own, by which the conversation knows whether it holds the message. */

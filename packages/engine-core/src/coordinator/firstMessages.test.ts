@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
+import { OFFERED_TESTS } from './hearing/offeredTests.ts';
 import { NEEDS_CREDENTIALS } from './scoping/leftOut.ts';
 
 beforeEach(() => {
@@ -32,6 +33,179 @@ test('where nobody knows the place, no agent goes to the old one, and the answer
   await chat.runtime.sendMessage(chat.session, 'staging.kite-shop.com');
   expect(chat.browserActions[0]?.config.initialUrl).toBe('https://staging.kite-shop.com');
   expect(chat.store.session.config.initialUrl).toBe('https://staging.kite-shop.com');
+});
+
+test('a reply that does not say where sends nobody to the old place, also after a restart', async () => {
+  const question = (prompt: string) =>
+    prompt.includes('exactly one token')
+      ? say(prompt.endsWith('here') ? `${ONE} TEST_AT_0` : `${ONE} ASK_WHERE`)
+      : undefined;
+  let chat = newCoordinator({ config: { initialUrl: SHOP }, question });
+  const cart = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' });
+  const ask = callTool('ask_user', { question: 'At which address?' });
+  const places: number[] = [];
+  for (const text of ['Test the cart on our staging', 'The usual one', 'You know it', 'Then test it here']) {
+    chat.script(cart, ask);
+    await chat.runtime.sendMessage(chat.session, text);
+    places.push(chat.browserActions.length);
+    if (places.length < 4) chat = chat.restart();
+  }
+  expect(places).toEqual([0, 0, 0, expect.any(Number)]);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
+});
+
+test('where the user wants no test nobody is sent, until they want one there after all', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      // The small model has forgotten to say where instead.
+      if (prompt.includes('NICHT')) return say(`${ONE} NOT_AT_0`);
+      return say(prompt.endsWith('live') ? 'QA_TASK_CONTINUATION TEST_AT_1' : 'QA_TASK_CONTINUATION');
+    },
+  });
+  const send = async (text: string) => {
+    chat.browserActions.length = 0;
+    const scope = [`${SHOP}orders`];
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it', scope }));
+    await chat.runtime.sendMessage(chat.session, text);
+    return chat.browserActions[0]?.config.initialUrl;
+  };
+  expect(await send('Geht die Rechnung auf test.kite-shop.com? NICHT auf www.kite-shop.com!')).toBe(
+    'https://test.kite-shop.com',
+  );
+  expect(await send('Und die Bestellungen')).toBeUndefined();
+  expect(await send('Jetzt live')).toBe(`${SHOP}orders`);
+});
+
+test.each([
+  ['Search', undefined],
+  ['Search, here', SHOP],
+  // What a card offers, no model has to understand.
+  [OFFERED_TESTS.phoneView, undefined],
+])('after a mere remark that nothing is tested on the live site, "%s" is tested at %s', async (...turn) => {
+  const [next, place] = turn;
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      if (prompt.endsWith('the live site')) return say('CONVERSATION NOT_AT_0');
+      return say(prompt.endsWith('here') ? 'QA_TASK_CONTINUATION TEST_AT_0' : 'QA_TASK_CONTINUATION');
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'By the way, we never test on the live site');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }));
+  await chat.runtime.sendMessage(chat.session, next);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
+});
+
+test('a new chat begins where the user has noted that tests run, and goes on where it is wanted', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const [, token = ''] = /(TEST_AT_\d): \S+ \(in a note/.exec(prompt) ?? [];
+      return say(`${ONE} ${prompt.endsWith('live') ? 'TEST_AT_1' : token}`);
+    },
+  });
+  const note = { id: 'm', projectId: 'p1', source: 'user', createdAt: 1, updatedAt: 1 } as const;
+  const noted = (text: string, source: 'user' | 'agent') =>
+    chat.store.memory.push({ ...note, text, source } as never);
+  noted('The search is served by https://search.example', 'agent');
+  noted(`Always test on ${staging}, never live`, 'user');
+  const places: unknown[] = [];
+  const send = async (text: string) => {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }));
+    await chat.runtime.sendMessage(chat.session, text);
+    places.push(chat.browserActions.at(-1)?.config.initialUrl);
+  };
+  await send('Does the login work?');
+  await chat.runtime.truncateBeforeResubmit(chat.session, 0);
+  for (const text of ['Does the cart work?', 'Now live', 'And the search']) await send(text);
+  expect(places).toEqual([staging, staging, SHOP, SHOP]);
+});
+
+test('whoever says that nothing is tested there ends the work of the agents who are there', async () => {
+  let said: Promise<void> | undefined;
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('live site!') ? 'CONVERSATION NOT_AT_0' : ONE);
+    },
+    async atMoment(name) {
+      if (name === 'explorer') said ??= chat.runtime.sendMessage(chat.session, 'Never on the live site!');
+      if (name === 'explorer') await new Promise(resolve => setTimeout(resolve, 20));
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  await said;
+  expect(chat.browserActions.filter(({ action }) => action === 'click_at')).toEqual([]);
+  expect(findingsIn(chat)).toEqual([]);
+});
+
+test('what a reply to an agent forbids is heard by all who go out after it', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_PREVIEW') : undefined),
+    explorer(task) {
+      if (task.includes('Click every')) return [MAP];
+      const question = { status: 'needs_user', summary: 'I wait.', question: 'Which card shall I use?' };
+      const isOpen = task.includes('test the Cart') && !task.includes('The red one');
+      return isOpen ? [...TESTED.slice(0, 3), callTool('assistant_v2_report', question)] : TESTED;
+    },
+  });
+  const areas = ['Cart', 'Search', 'Orders'].map(name => ({
+    ...{ name, url: `https://shop.test/${name}`, risk: 'high', reason: 'Named' },
+  }));
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  for (const text of ['Show me first what you would test', 'approved']) {
+    await chat.runtime.sendMessage(chat.session, text);
+  }
+  chat.requests.length = 0;
+  await chat.runtime.sendMessage(chat.session, 'The red one, but never really pay');
+  const tasks = chat.requests
+    .filter(({ tools }) => tools?.some(({ name }) => name === 'assistant_v2_report'))
+    .map(({ prompt }) => JSON.stringify(prompt));
+  expect(tasks.some(task => task.includes('test the Orders area'))).toBe(true);
+  expect(tasks.filter(task => !task.includes('never really pay'))).toEqual([]);
+});
+
+test('a limit in the reply to one agent is heard by those who are at work', async () => {
+  const question = { status: 'needs_user', summary: 'I wait.', question: 'Which card shall I use?' };
+  const chat = newCoordinator({
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.includes('QA orchestration') ? 'QA_RECORDS' : 'ANSWER');
+    },
+    explorer(task) {
+      if (task.includes('The red one')) return TESTED;
+      const isOpen = task.includes('Test the cart');
+      return [
+        ...TESTED.slice(0, 3),
+        ...(isOpen ? [] : TESTED.slice(1, 3)),
+        isOpen ? callTool('assistant_v2_report', question) : TESTED[3]!,
+      ];
+    },
+    async atMoment(name) {
+      const asked = chat.store.messages.some(({ actionName }) => actionName === 'ask_user');
+      if (name !== 'explorer' || !asked) return;
+      await expect.poll(() => reply !== undefined || chat.runtime.turn.isPaused).toBe(true);
+      reply ??= chat.runtime.sendMessage(chat.session, 'The red one, but never really pay');
+      await expect.poll(() => chat.runtime.turn.userTexts.join()).toContain('never really pay');
+    },
+  });
+  let reply: Promise<void> | undefined;
+  const send = (label: string) =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `Test the ${label}`, background: true });
+  chat.script([...send('cart'), ...send('checkout')], say('Both are at work.'));
+  await chat.runtime.sendMessage(chat.session, 'Test cart and checkout');
+  await reply;
+  const heard = chat.requests
+    .map(({ prompt }) => JSON.stringify(prompt))
+    .filter(text => text.includes('User request:') && text.includes('Test the checkout'));
+  expect(heard[0]).not.toContain('never really pay');
+  expect(heard.at(-1)).toContain('never really pay');
 });
 
 test.each([
@@ -84,21 +258,102 @@ test('a certificate is accepted where the user says so, and the chat stays at it
   });
 });
 
-test.each(['https://staging.kite-shop.com', 'https://kite.test'])(
-  'who wants it tested here and on %s gets both',
-  async elsewhere => {
-    const chat = newCoordinator({
-      config: { initialUrl: SHOP },
-      question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ASK_WHERE`) : undefined),
-    });
-    const at = (place: string) =>
-      callTool('spawn_agent', { type: 'explorer', label: place, prompt: 'Test the cart', scope: [place] });
-    chat.script(at(elsewhere), at(SHOP), say('Done.'));
-    await chat.runtime.sendMessage(chat.session, `Compare the cart here with the one on ${elsewhere}`);
-    const opened = chat.browserActions.flatMap(({ args }) => args?.url ?? []);
-    expect(opened).toEqual(expect.arrayContaining([elsewhere, SHOP]));
-  },
-);
+test.each([
+  ['https://staging.kite-shop.com', 'TEST_AT_0 TEST_AT_1'],
+  ['https://kite.test', 'TEST_AT_1 TEST_AT_0'],
+  ['https://staging.kite-shop.com', 'ASK_WHERE'],
+  ['https://kite.test', 'ASK_WHERE'],
+])('who wants it tested here and on %s gets both (%s)', async (elsewhere, places) => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ${places}`) : undefined),
+  });
+  const at = (...scope: string[]) =>
+    callTool('spawn_agent', { type: 'explorer', label: `${scope}`, prompt: 'Test the cart', scope });
+  // Nobody can tell where the first one belongs.
+  chat.script(at(), at(elsewhere), at(SHOP), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, `Compare the cart here with the one on ${elsewhere}`);
+  const opened = chat.browserActions.map(({ config }) => config.initialUrl);
+  expect([...new Set(opened)]).toEqual([elsewhere, SHOP]);
+});
+
+test('"the same here and on the live site" needs no address once the chat has been there', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(`${ONE} ${prompt.endsWith('live site?') ? 'TEST_AT_0 TEST_AT_1' : 'TEST_AT_1'}`)
+        : undefined,
+  });
+  const at = (scope: string) =>
+    callTool('spawn_agent', { type: 'explorer', label: scope, prompt: 'List the prices', scope: [scope] });
+  chat.script(at(staging));
+  await chat.runtime.sendMessage(chat.session, `Check the prices on ${staging}`);
+  chat.browserActions.length = 0;
+  chat.script(at(staging), at(SHOP), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Are they the same as on the live site?');
+  const opened = chat.browserActions.map(({ config }) => config.initialUrl);
+  expect([...new Set(opened)]).toEqual([staging, SHOP]);
+  expect(chat.session.config.initialUrl).toBe(staging);
+});
+
+test('a scope with areas in two places is tested in both', async () => {
+  const staging = 'https://staging.kite-shop.com/';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('first') ? 'QA_TASK_PREVIEW TEST_AT_0 TEST_AT_1' : 'QA_TASK_CONTINUATION');
+    },
+  });
+  const areas = [SHOP, staging].map(place => ({
+    ...{
+      name: `Cart at ${place.slice(8, 11)}`,
+      url: `${place}cart`,
+      risk: 'high',
+      reason: 'People pay there',
+    },
+  }));
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await chat.runtime.sendMessage(chat.session, `Here and on ${staging}, but show me first`);
+  const next = chat.restart();
+  await next.runtime.sendMessage(next.session, 'approved');
+  const opened = next.browserActions.map(({ config }) => config.initialUrl);
+  expect([...new Set(opened)]).toEqual(areas.map(({ url }) => url));
+});
+
+test.each([
+  ['Test the cart, but never go to https://pay.test', SHOP],
+  [`Don't open ${SHOP}admin, test the rest`, SHOP],
+  ["Don't test on www.kite-shop.com, use staging.kite-shop.com", 'https://staging.kite-shop.com'],
+])('"%s" is tested at %s, also when the small model forgets to say where', async (text, place) => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+  });
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
+});
+
+test('who wants to see first what is tested sees it, also after a question', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('first') ? 'QA_TASK_PREVIEW ASK_WHERE' : 'QA_TASK_CONTINUATION TEST_AT_1');
+    },
+  });
+  const areas = [{ name: 'Cart', url: `${staging}/cart`, risk: 'high', reason: 'People pay there' }];
+  chat.script(callTool('ask_user', { question: 'Where is that?' }));
+  await chat.runtime.sendMessage(chat.session, 'Show me what you would test on staging first');
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await chat.runtime.sendMessage(chat.session, staging);
+  expect(chat.browserActions).toEqual([]);
+  await chat.runtime.sendMessage(chat.session, 'approved');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(`${staging}/cart`);
+});
 
 test('what is corrected while agents work is still asked for, and the card is held against all of it', async () => {
   const asked: string[] = [];
@@ -163,7 +418,8 @@ test('the card is held against the request, and not against the replies to quest
     },
   });
   const ask = (question: string) => callTool('ask_user', { question });
-  const send = callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' });
+  const scope = ['https://shop.test/'];
+  const send = callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it', scope });
   chat.script(ask('Which shop?'), ask('In which language?'), send, say('Done.'));
   const request = `${'A line of a log. '.repeat(200)} Test the search and the cart of our shop`;
   for (const text of [request, 'The new one', 'English']) await chat.runtime.sendMessage(chat.session, text);
@@ -188,6 +444,23 @@ test('"same as yesterday" is tested where it was, and what was forbidden still i
   const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
   expect(JSON.stringify(agents[0]?.prompt)).toContain(goal);
   expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+});
+
+test('what a new chat proposes is tested where it was found, with all that was forbidden there', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+  });
+  const goal = 'Test the cart, but order nothing';
+  const findings = { summary: 'The total is wrong.', scenarios: [], issues: [], areas: [] };
+  chat.store.journal.push({ id: 'e', sessionId: 'of yesterday', goal, findings } as never);
+  const staging = 'https://staging.kite-shop.com';
+  const config = { ...chat.session.config, initialUrl: staging, replacedUrl: SHOP };
+  chat.store.sessions.set('of yesterday', { ...chat.session, id: 'of yesterday', config });
+  await chat.runtime.sendMessage(chat.session, 'Look at the total again', [], 'e');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+  const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+  expect(JSON.stringify(agents[0]?.prompt)).toContain(goal);
 });
 
 test.each(['again', 'continue'])(
@@ -428,6 +701,31 @@ test('what was planned for one place is tested in the one that the user names si
   expect(chat.browserActions[0]?.config.initialUrl).toBe('http://localhost:3001/cart');
 });
 
+test('a scope of the live site is not tested once the user means another place, wherever that is', async () => {
+  const areas = [{ name: 'Cart', url: `${SHOP}cart`, risk: 'high', reason: 'People pay there' }];
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      if (prompt.endsWith('would test')) return say('QA_TASK_PREVIEW');
+      const [, place] = /(TEST_AT_\d): https:\/\/stage/.exec(prompt) ?? [];
+      return say(`GO_AHEAD ${place ?? 'ASK_WHERE'}`);
+    },
+    explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
+  });
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  await chat.runtime.sendMessage(chat.session, 'Show me first what you would test');
+  chat.browserActions.length = 0;
+  for (const text of ['Fine, but on our test system', 'approved']) {
+    chat.script(callTool('ask_user', { question: 'At which address?' }));
+    await chat.runtime.sendMessage(chat.session, text);
+    expect(chat.browserActions).toEqual([]);
+  }
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+  await chat.runtime.sendMessage(chat.session, 'stage.kite-shop.com');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe('https://stage.kite-shop.com');
+});
+
 test('once the user tests on staging, a lead agent that thinks of production sends nobody there', async () => {
   const chat = newChat(ONE, 'https://staging.kite-shop.com', SHOP);
   await chat.runtime.sendMessage(chat.session, 'Test the cart on staging.kite-shop.com');
@@ -446,14 +744,18 @@ test('once the user tests on staging, a lead agent that thinks of production sen
   expect(chat.browserActions[0]?.config.initialUrl).toBe(`${SHOP}search`);
 });
 
-test('of a list for two plans each has what it is about', async () => {
+test('of a list for two plans each has what it is about, and no goal of the lead agent becomes a check', async () => {
   const areas = ['Cart', 'Search'].map(name => {
     const page = { name, url: `https://shop.test/${name.toLowerCase()}`, description: '', interactive: [] };
     return { ...page, requires_auth: false, risk: 'high', reason: 'Named', origin: 'user_scope' };
   });
   const ways = { Cart: 'Add a mug, and look at the total', Search: 'Type "mug" and press Enter' };
   const chat = newCoordinator({
-    question: prompt => (prompt.includes('exactly one token') ? say(`${ALL} SAVE_PLAN`) : undefined),
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(`${ALL} SAVE_PLAN`);
+      const lines = prompt.includes('Which of them are checks') && prompt.matchAll(/^\[(\d+)\]/gm);
+      return lines ? callTool('answer', { checks: [...lines].map(([, line]) => Number(line)) }) : undefined;
+    },
     explorer(task) {
       if (task.includes('Click every'))
         return [
@@ -470,7 +772,9 @@ test('of a list for two plans each has what it is about', async () => {
       return [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)];
     },
   });
-  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  const plans = areas.map(({ name, url }) => ({ area: name, url, focus: ['Change something and keep it'] }));
+  const data = { areas, needs: [], initial_plans: plans };
+  chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data }));
   const checks = ['Removing an item updates the total', 'Searching for "xyz" shows a hint'];
   await chat.runtime.sendMessage(
     chat.session,
@@ -578,6 +882,33 @@ test('an app that has moved to another port takes its open blockers along', asyn
   await send('Test the loans', 'Loans');
   expect(await send('Test the returns, now on localhost:4000', 'Courses')).toBe('conditional_ship');
 });
+
+test.each([
+  ['SAME_APP_AS_0', 'conditional_ship'],
+  ['NEW_PRODUCT', 'ship'],
+  // Two apps of one user are as likely.
+  ['', 'ship'],
+])(
+  'what was found on the own machine counts on another domain if the same app is there: %s',
+  async (said, verdict) => {
+    const library = 'http://localhost:3000';
+    let task = ONE;
+    const chat = newCoordinator({
+      config: { initialUrl: library },
+      question: prompt => (prompt.includes('exactly one token') ? say(task) : undefined),
+      explorer: text => (text.includes('OWN WORDS') ? TESTED : [TESTED[0]!, reportIssue, ...TESTED.slice(1)]),
+    });
+    await chat.runtime.sendMessage(chat.session, 'Test the loans');
+    for (const issue of chat.store.issues.values()) issue.url = `${library}/loans`;
+    task = `${ONE} TEST_AT_1 ${said}`;
+    chat.script(
+      callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
+      say('Done.'),
+    );
+    await chat.runtime.sendMessage(chat.session, 'Now the search on https://library-main.preview.test');
+    expect(findingsIn(chat).at(-1)?.data.verdict.recommendation).toBe(verdict);
+  },
+);
 
 test('an app that moves after another one was tested leaves the blockers of that one behind', async () => {
   const { chat, send } = newLibrary('NEW_PRODUCT');
@@ -735,8 +1066,9 @@ test('every agent sees the app in the size that the user wants', async () => {
   // The reply says only what was asked.
   const asked = newChat(`${ONE} PHONE_SIZE`, undefined, SHOP);
   await asked.runtime.sendMessage(asked.session, 'Test the cart of our staging in the size of a phone');
-  asked.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
-  await asked.runtime.sendMessage(asked.session, 'The one of the new shop, with the red logo');
+  const cart = { type: 'explorer', label: 'Cart', prompt: 'Test it', scope: ['https://stage.kite-shop.com'] };
+  asked.script(callTool('spawn_agent', cart), say('Done.'));
+  await asked.runtime.sendMessage(asked.session, 'It is stage.kite-shop.com, as always');
   expect(asked.browserActions[0]?.config.screenWidth).toBe(390);
 });
 

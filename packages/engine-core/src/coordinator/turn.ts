@@ -54,6 +54,8 @@ export class CoordinatorTurn {
   goal = '';
   /** The messages that it is made of. */
   asked: readonly AskedFor[] = [];
+  /** Id of the issue of which a click on "Re-test issue" asks whether it is still there. */
+  retested: string | undefined;
   lane: TurnIntent['lane'] | '' = '';
   scope: TurnIntent['scope'];
   intent: TurnIntent | undefined;
@@ -62,15 +64,19 @@ export class CoordinatorTurn {
   layout: LayoutPreset | undefined;
   /** Nobody may sign in. */
   isAsGuest = false;
+  /** Before the message came, nobody knew where the user wants the tests to run. */
+  wasPlaceOpen = false;
   /** The user means another place than the chat's own address, and nobody knows yet where that is. */
   isPlaceUnclear = false;
-  /** The chat's own address then, which the user may mean besides another one: "here and on staging". */
-  placeWhenUnclear: string | undefined;
+  /** It was so when the message came, and the lead agent may have found the place since. */
+  wasPlaceUnclear = false;
+  /** Besides the chat's own address: "here and on staging". */
+  alsoAt: readonly string[] | undefined;
   /** The `timestamp` of the user's message, if the turn began with one. */
   messageAt: number | undefined;
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */
   messages: readonly ChatMessage[] = [];
-  /** All that the user wrote before, from the chat's beginning, without typed passwords. */
+  /** All that the user has written, from the chat's beginning, without typed passwords. */
   userTexts: readonly string[] = [];
   /** Made fit for the turn at the first need. */
   conversation: Promise<void> | undefined;

@@ -202,7 +202,7 @@ export function extractAtoms(text: string): string[] {
 }
 
 const STOP_WORDS: ReadonlySet<string> = new Set(
-  'the and for that with each all not its are was has contains contain must should every него что как для это все каждый каждой соответствует является'.split(
+  'the and for that with each all not its their this are was has contains contain must should every него что как для это все каждый каждой соответствует является'.split(
     ' ',
   ),
 );

@@ -115,6 +115,11 @@ test('a document is read by the model of the session, and counted for it', async
     },
   ]);
   expect(sinkEvents).toMatchObject([{ kind: 'llm_usage', callKind: 'auxiliary', keySource: 'managed' }]);
+
+  script(say('€30'));
+  await read('What does it cost?', { data: btoa('Lamp;30'), mediaType: 'text/plain' });
+  const asked = ['What does it cost?', 'Lamp;30'].map(text => ({ type: 'text', text }));
+  expect(requests[1].prompt).toMatchObject([{ role: 'user', content: asked }]);
 });
 
 test('half a document is not taken for the whole one, nor silence for an empty one', async () => {

@@ -1,6 +1,12 @@
+import { bytesOf } from '@zorvanta/shared-types';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { SourceDocumentLlm } from '../contracts/runtime.ts';
-import { generateText, type LanguageModel } from '../llm/modelClient.ts';
+import {
+  generateText,
+  type LanguageModel,
+  type ModelFilePart,
+  type ModelTextPart,
+} from '../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../llm/usage.ts';
 
 export interface SourceDocumentHost {
@@ -17,15 +23,12 @@ const CUT_OFF =
   '[The document is longer than one answer, and only its beginning follows. Ask again with a focus on the part that you need.]';
 
 export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
-  return async (prompt, { data, mediaType }) => {
+  return async (prompt, file) => {
     const startedAt = Date.now();
     const { model } = host;
     const answer = await generateText({
       model,
-      prompt: [
-        { type: 'text', text: prompt },
-        { type: 'file', data, mediaType },
-      ],
+      prompt: [{ type: 'text', text: prompt }, partOf(file)],
       temperature: 0,
       maxOutputTokens: 8192,
       maxRetries: host.isRunning ? 3 : 0,
@@ -38,3 +41,9 @@ export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
     return answer.finishReason === 'length' ? `${CUT_OFF}\n${answer.text}` : answer.text;
   };
 }
+
+/** Some services refuse texts that come as files. */
+const partOf = ({ data, mediaType }: Parameters<SourceDocumentLlm>[1]): ModelTextPart | ModelFilePart =>
+  mediaType.startsWith('text/')
+    ? { type: 'text', text: new TextDecoder().decode(bytesOf(data)) }
+    : { type: 'file', data, mediaType };

@@ -25,6 +25,7 @@ test.each([
 
 test.each([
   ['My app is on port 5173', ['http://localhost:5173']],
+  ['Falscher Port! Es ist 4811', ['http://localhost:4811']],
   ['Test it on :3000', ['http://localhost:3000']],
   ['localhost 3000', ['http://localhost:3000']],
   ['It costs 3000, ratio 4:3000', []],

@@ -37,7 +37,7 @@ export function addressesIn(text: string): string[] {
 }
 
 const PORT =
-  /(?<![\p{L}\p{N}])(?:(?:port|puerto|porta|порт|端口|ポート|localhost(?= ))\s*:?\s*|(?<=^|\s):)(\d{4,5})(?!\d)/giu;
+  /(?<![\p{L}\p{N}])(?:(?:port|puerto|porta|порт|端口|ポート)(?!\p{L})[^\d\n]{0,16}|localhost(?= )\s*|(?<=^|\s):)(\d{4,5})(?!\d)/giu;
 
 /** "It runs on port 5173": on the server of the app, if that is in the user's own network, and else on their machine. */
 export function portsIn(text: string, app = ''): string[] {

@@ -156,6 +156,18 @@ test.each([
   { shown: undefined, fields: { role: 'model', actionName: 'propose_memory', text: 'I learned' } },
   { shown: undefined, fields: { role: 'model', text: ' <ctrl46> ' } },
   { shown: undefined, fields: { role: 'model', text: 'Found it', sessionId: 's1:child-1' } },
+  // On the page of a saved plan that the agent of a chat has run.
+  { shown: 'answer', fields: { role: 'model', text: 'Found it', sessionId: 's1:child-1', runId: 'r1' } },
+  {
+    shown: 'steps',
+    fields: {
+      role: 'system',
+      actionName: 'click_at',
+      hasScreenshot: true,
+      sessionId: 's1:child-1',
+      runId: 'r1',
+    },
+  },
 ] as const)('$fields stands in the chat as $shown', ({ shown, fields }) => {
   const chat = new ChatRecorder();
   chat.add(fields);

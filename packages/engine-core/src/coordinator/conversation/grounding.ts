@@ -17,23 +17,33 @@ import type { LeadAgent } from '../lead.ts';
 /** More than the prompt recalls: a suggested action may rest on an older entry. */
 const JOURNAL_ENTRIES = 50;
 
-/** Of the journal entry behind a suggested action. */
-export async function buildRehydrationGrounding(
+/** On which a suggested action rests. */
+export async function entryBehindAction(
   runtime: LeadAgent,
   { projectId }: ChatSession,
-  entryId: string,
-): Promise<string | undefined> {
+  entryId: string | undefined,
+): Promise<JournalEntry | undefined> {
+  if (entryId === undefined) return undefined;
   try {
     const entries = await runtime.baseDeps.journalRepo?.list(projectId, JOURNAL_ENTRIES);
-    const entry = entries?.find(({ id }) => id === entryId);
-    const context = entry && buildPersistedRecallContext([entry], null);
-    if (!context) return undefined;
-    return `[Grounding for this request — from your prior session on this project. Treat it as the verified baseline; re-verify or extend it as asked:\n${context}]`;
+    return entries?.find(({ id }) => id === entryId);
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'Smart action rehydration failed', details);
     return undefined;
   }
+}
+
+export async function buildRehydrationGrounding(
+  runtime: LeadAgent,
+  session: ChatSession,
+  entryId: string,
+): Promise<string | undefined> {
+  const entry = await entryBehindAction(runtime, session, entryId);
+  const context = entry && buildPersistedRecallContext([entry], null);
+  return context
+    ? `[Grounding for this request — from your prior session on this project. Treat it as the verified baseline; re-verify or extend it as asked:\n${context}]`
+    : undefined;
 }
 
 const MOST_EARLIER_RUNS = 5;
@@ -159,8 +169,8 @@ function describeSavedPlans(args: Partial<FindingsMessageArgs> & { savedTestPlan
   const { savedPlanIdsByIndex = {}, savedTestPlanId } = args;
   const areas = findingsOf(args).tested_areas ?? [];
   const plans = Object.entries(savedPlanIdsByIndex).map(([index, id]) => {
-    const name = areas[Number(index)]?.name;
-    return name ? `"${name}" (ID: ${id})` : `ID: ${id}`;
+    const { name, draft_title: title = name } = areas[Number(index)] ?? {};
+    return title ? `"${title}" (ID: ${id})` : `ID: ${id}`;
   });
   if (plans.length > 0) return [`User saved test plans: ${plans.join(', ')}`];
   return savedTestPlanId ? [`User saved a test plan (ID: ${savedTestPlanId})`] : [];

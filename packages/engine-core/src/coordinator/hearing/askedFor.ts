@@ -8,11 +8,13 @@ import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { unansweredOf } from './classifier.ts';
 import { asksToGoOn } from './goOn.ts';
+import { seenAsOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming } from './wish.ts';
 
-type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> & Pick<AskedFor, 'savesPlan' | 'seenAs'>;
+type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> &
+  Pick<AskedFor, 'savesPlan' | 'seenAs' | 'showsFirst' | 'isFixed'>;
 
 /** What a reply, a "continue" or a "now on the phone" is about. */
 export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
@@ -26,15 +28,18 @@ export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
 
 /** The message comes last, unless it only wants the rest to go on. */
 export function setGoal(
-  { runtime, text, isRepeated, savesPlan, seenAs }: Request,
+  { runtime, text, isRepeated, savesPlan, showsFirst, isFixed, seenAs = seenAsOfOffer(text) }: Request,
   before: readonly AskedFor[],
 ): void {
   const { turn } = runtime;
   const own = {
     ...{ text, at: turn.messageAt ?? turn.startedAt },
     ...(savesPlan && { savesPlan }),
+    ...(showsFirst && { showsFirst }),
+    ...(isFixed && { isFixed }),
     ...(seenAs && { seenAs }),
     ...(turn.layout && { layout: turn.layout }),
+    ...(!turn.isPlaceUnclear && turn.alsoAt && { alsoAt: turn.alsoAt }),
   };
   if (isRepeated) {
     const all = askedBefore(runtime);
@@ -47,8 +52,27 @@ export function setGoal(
   }
   turn.goal = wordsOf(turn.asked);
   turn.isAsGuest = turn.asked.findLast(asked => asked.seenAs)?.seenAs === 'guest';
+  // "Continue", after the look at it broke off, does not say so again.
+  turn.isAfterFix = withoutCard(turn).some(asked => asked.isFixed);
+  turn.scopeRun = withoutCard(turn).some(asked => asked.showsFirst) ? 'closed' : 'open';
   // Neither "continue" nor the answer to a question says again how the app was to be seen.
-  turn.layout ??= withoutCard(turn).findLast(({ layout }) => layout)?.layout;
+  turn.layout ??= sinceFix(withoutCard(turn)).findLast(({ layout }) => layout)?.layout;
+  turn.alsoAt ??= placesFor(runtime, turn.asked);
+}
+
+/** What is mended is looked at where it was found, and not as the user wanted to see something else before. */
+const sinceFix = (asked: readonly AskedFor[]): readonly AskedFor[] =>
+  asked.slice(
+    Math.max(
+      asked.findLastIndex(({ isFixed }) => isFixed),
+      0,
+    ),
+  );
+
+/** Besides the chat's own address: until a card comes, or the user goes on to another place. */
+export function placesFor({ chat, turn }: LeadAgent, asked: readonly AskedFor[]): AskedFor['alsoAt'] {
+  const since = Math.max(lastFindingsAt(turn) + 1, chat.unfinished?.moves?.at(-1)?.at ?? 0);
+  return asked.findLast(({ alsoAt, at }) => alsoAt && at >= since)?.alsoAt;
 }
 
 /** Later messages are about it, too. */

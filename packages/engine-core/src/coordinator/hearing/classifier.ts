@@ -2,11 +2,15 @@
 import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
+import { addressesIn } from '../../scope/addressesInText.ts';
+import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
+import { hasNonRootHttpPath } from '../project/webAddresses.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
+import type { NotedPlaces } from './notedPlaces.ts';
 import { isOwnWord, lastWordsIn } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import { isSameSite, type Origin } from './targetAddress.ts';
@@ -22,11 +26,15 @@ export interface Classification extends Origin {
   /** Agrees to the test that waits for it, and wants nothing else. */
   isGoAhead?: boolean;
   /** Wants to see what is to be tested before anything is. */
-  showsFirst?: boolean;
+  showsFirst?: true;
   /** Where the tests are to run, if that is another address than until now. */
   testsAt?: string;
-  /** The message names several places, or one that has no address. */
+  /** Further places in which the user wants the same tested, or compared. */
+  alsoAt?: readonly string[];
+  /** The message means a place that has no address. */
   isPlaceUnclear?: boolean;
+  /** Where the user wants nothing tested. */
+  forbidden?: readonly string[];
   /** The size in which the user wants to see the app. */
   layout?: LayoutPreset;
   /** The user wants the app seen by somebody who is signed in, or by somebody who is not. */
@@ -35,7 +43,7 @@ export interface Classification extends Origin {
   /** What is tested is to be saved as a plan, too. */
   savesPlan?: true;
   /** The user has mended something, or wants to know whether it is. */
-  isFixed?: boolean;
+  isFixed?: true;
   /** Takes back what nobody has finished. */
   isInstead?: boolean;
   /** Wants to know in words whether the app is good, or can be released. */
@@ -110,22 +118,47 @@ const SIZES: Readonly<Record<string, LayoutPreset>> = {
 /** A model that says nothing of it leaves the app where it is only if the message names no other one. */
 function readPlace(
   answer: string,
-  { targetUrl, otherAddresses, leftPlaces = [] }: ClassifierRequest,
-): Pick<Classification, 'testsAt' | 'movedFrom' | 'isPlaceUnclear'> {
-  const named = [targetUrl, ...otherAddresses];
-  const offered = [...named, ...leftPlaces];
-  const [, number = ''] = /TEST_AT_(\d+)/.exec(answer) ?? [];
-  const isNowhere = /\bASK_WHERE\b/.test(answer);
-  const places = named.filter(place => place !== undefined);
+  request: ClassifierRequest,
+): Pick<Classification, 'testsAt' | 'alsoAt' | 'movedFrom' | 'isPlaceUnclear' | 'forbidden'> {
+  const { text, targetUrl, otherAddresses, avoided = [], isPlaceOpen } = request;
+  const offered = placesOf(request);
+  const placesBehind = (token: string): string[] =>
+    [...answer.matchAll(new RegExp(`\\b${token}_(\\d+)`, 'g'))].flatMap(
+      ([, number]) => offered[Number(number)]?.url || [],
+    );
+  const forbidden = placesBehind('NOT_AT');
+  const said = placesBehind('TEST_AT');
+  // What contradicts itself tells neither.
+  if (said.some(place => isAmong(forbidden, place))) return { isPlaceUnclear: true };
+  const avoids = forbidden.length > 0 && { forbidden };
+  if (/\bASK_WHERE\b/.test(answer)) return { isPlaceUnclear: true, ...avoids };
+
+  const named = addressesIn(withoutForbiddenPlaces(text));
+  const inWords = addressesIn(text).filter(place => !named.includes(place));
+  // "Never open shop.test/admin" leaves the rest of the app.
+  const sites = inWords.filter(place => !hasNonRootHttpPath(place));
+  const isAllowed = (place: string) =>
+    !inWords.includes(place) && !isAmong([...avoided, ...forbidden, ...sites], place);
+  const others = otherAddresses.filter(isAllowed);
+  const places = [...(targetUrl && isAllowed(targetUrl) ? [targetUrl] : []), ...others];
   const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
   // The message may name a page of the app, and says more than the project does.
-  const likeliest = otherAddresses.length === 1 ? otherAddresses[0] : places[0];
-  const place = (number && offered[Number(number)]) || (isOneApp && !isNowhere && likeliest);
-  if (!place) return { isPlaceUnclear: true };
-  const [, former = ''] = /SAME_APP_AS_(\d+)/.exec(answer) ?? [];
-  const movedFrom = former && offered[Number(former)];
-  return place === targetUrl ? {} : { testsAt: place, ...(movedFrom && { movedFrom }) };
+  const likeliest = others.length === 1 ? others[0] : !isPlaceOpen && places[0];
+  // Whoever compares the app with another place does not leave it.
+  const own = said.find(place => place === targetUrl) ?? said[0];
+  const place = own ?? (isOneApp && likeliest);
+  if (!place) return { isPlaceUnclear: true, ...avoids };
+  const [movedFrom] = placesBehind('SAME_APP_AS');
+  return {
+    ...avoids,
+    ...(place !== targetUrl && { testsAt: place, ...(movedFrom && { movedFrom }) }),
+    // Without a word of it they stay as they are.
+    ...(own && { alsoAt: said.filter((each, index) => !isAmong([own, ...said.slice(0, index)], each)) }),
+  };
 }
+
+const isAmong = (places: readonly string[], place: string): boolean =>
+  places.some(each => isSameSite(each, place));
 
 const isRefusal = (error: unknown): boolean =>
   isRefusedForGood(messageOf(error), { statusCode: (error as { statusCode?: number }).statusCode });
@@ -139,6 +172,16 @@ interface ClassifierRequest {
   otherAddresses: readonly string[];
   /** Of other apps that were tested in this chat before. */
   leftPlaces?: readonly string[];
+  /** The project's own address, where the chat has left it. */
+  projectUrl?: string;
+  /** Where the same is to be tested until now. */
+  alsoAt?: readonly string[];
+  /** What the user has noted for the project, as long as the chat has no place of its own. */
+  noted?: NotedPlaces;
+  /** Where the user wanted nothing tested so far. */
+  avoided?: readonly string[];
+  /** Nobody knew before the message where the user wants the tests. */
+  isPlaceOpen?: boolean;
   attachments: readonly { originalName: string }[];
   awaitsGoAhead: boolean;
   /** What agents do while the user writes. */
@@ -150,17 +193,7 @@ interface ClassifierRequest {
 const MOST_CHARS = 600;
 
 function describeRequest(request: ClassifierRequest): string {
-  const {
-    text,
-    messages,
-    targetUrl,
-    otherAddresses,
-    leftPlaces = [],
-    attachments,
-    awaitsGoAhead,
-    underWay,
-    hasGoneInCircles,
-  } = request;
+  const { text, messages, targetUrl, attachments, awaitsGoAhead, underWay, hasGoneInCircles } = request;
   // With a "stop" among it, which tells that the rest is not wanted any more.
   const open = unansweredOf(messages).length > 0 ? writtenSince(messages) : [];
   const parts = {
@@ -175,13 +208,8 @@ function describeRequest(request: ClassifierRequest): string {
       .map(textOf)
       .join('\n')
       .slice(-MOST_CHARS),
-    'Agents are at work on this, and go on': ends(underWay ?? ''),
-    'Addresses in the message': describeAddresses(targetUrl, otherAddresses),
-    'Other apps and places that this chat was about before': describeLeftPlaces(
-      leftPlaces,
-      messages,
-      otherAddresses.length + 1,
-    ),
+    'Agents are at work on this, and go on': underWay ? `${ends(underWay)}\n${HEARD_BY_AGENTS}` : '',
+    Places: describePlaces(request),
     'Earlier work': hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
     Message: ends(text) || '(empty)',
@@ -194,41 +222,73 @@ function describeRequest(request: ClassifierRequest): string {
   ].join('\n\n');
 }
 
+const HEARD_BY_AGENTS =
+  'They are not stopped for a message that is CONVERSATION. One that forbids them something, warns them or tells them what to heed ("careful, that is real data") is QA_TASK_CONTINUATION.';
+
 const WENT_IN_CIRCLES =
   'agents went in circles at it, and were stopped. If the message wants the same done once more, and says nothing new that could help them, add the token SAME_AGAIN behind yours.';
 
-const describeAddresses = (target: string | undefined, addresses: readonly string[]): string =>
-  addresses.length > 0
-    ? [
-        ...(target ? [`TEST_AT_0: ${target} (the target product surface)`] : []),
-        ...addresses.map((address, index) => `TEST_AT_${index + 1}: ${address}`),
-        `Always add one TEST_AT token behind yours: of the place where the user wants the app tested, now or later. A place that is to be typed in, linked to, compared with or read about, a ticket, a document, a link that works only once, a file and the name of a product are no such place. ${target ? WITH_TARGET : WITHOUT_TARGET}`,
-      ].join('\n')
-    : '';
+interface Place {
+  url: string | undefined;
+  /** How the user may speak of it. */
+  about: string;
+}
 
-const WITHOUT_TARGET = 'If several are meant, or none, add ASK_WHERE instead.';
-const WITH_TARGET = `If the message says nothing of where to test, it is TEST_AT_0. If it means several places, or one that has no address here, add ASK_WHERE instead.
-Behind any other token, also say which app is there, if anything tells: SAME_APP_AS_ with the number of its former place, such as SAME_APP_AS_0, when it is one of the apps listed here on another port, machine or environment, or NEW_PRODUCT when it is none of them.`;
+/** All that a message may mean, under the numbers that the model gives back. */
+function placesOf({
+  targetUrl,
+  otherAddresses,
+  leftPlaces = [],
+  projectUrl,
+  noted,
+  messages,
+}: ClassifierRequest): Place[] {
+  const storyOf = (url: string) =>
+    isSameSite(url, projectUrl) ? "the project's own address" : 'earlier in this chat';
+  return [
+    { url: targetUrl, about: 'the target product surface' },
+    ...otherAddresses.map(url => ({ url, about: 'in the message' })),
+    // Who comes back to an app calls it by its name, and not by its address.
+    ...leftPlaces.map(url => ({
+      url,
+      about: [storyOf(url), ...areasAt(messages, url)].join(', '),
+    })),
+    ...(noted?.addresses ?? []).map(url => ({ url, about: 'in a note of the user' })),
+  ];
+}
 
-/** Who comes back to an app calls it by its name, and not by its address. */
-function describeLeftPlaces(
-  places: readonly string[],
-  messages: readonly ChatMessage[],
-  firstNumber: number,
-): string {
-  const cards = cardsOf(messages, 'findings').map(({ data }) => data);
-  const lines = places.map((place, index) => {
-    const areas = cards
-      .filter(card => card.places?.some(shown => isSameSite(`http://${shown}`, place)))
-      .flatMap(({ tested_areas }) => tested_areas.map(({ name }) => name));
-    const about = areas.length > 0 ? ` (${[...new Set(areas)].slice(-MOST_AREAS).join(', ')})` : '';
-    return `TEST_AT_${firstNumber + index}: ${place}${about}`;
-  });
-  return lines.length > 0 ? [...lines, GOES_BACK].join('\n') : '';
+function areasAt(messages: readonly ChatMessage[], place: string): string[] {
+  const areas = cardsOf(messages, 'findings')
+    .filter(({ data }) => data.places?.some(shown => isSameSite(`http://${shown}`, place)))
+    .flatMap(({ data }) => data.tested_areas.map(({ name }) => name));
+  return [...new Set(areas)].slice(-MOST_AREAS);
 }
 const MOST_AREAS = 6;
-const GOES_BACK =
-  'Tests stay at the target product surface. Only when the message itself says that it goes back to one of these apps or places ("now on production"), add its token behind yours.';
+
+/** Nothing where the message can mean no other place than the app's own. */
+function describePlaces(request: ClassifierRequest): string {
+  const { targetUrl, otherAddresses, alsoAt = [], noted, isPlaceOpen } = request;
+  const places = placesOf(request);
+  if (places.length === 1 && !(targetUrl && isPlaceOpen)) return '';
+  const notes = noted?.notes ?? [];
+  const untilNow = places.flatMap(({ url = '' }, index) =>
+    index === 0 || isAmong(alsoAt, url) ? `TEST_AT_${index}` : [],
+  );
+  return [
+    ...places.flatMap(({ url, about }, index) => (url ? `TEST_AT_${index}: ${url} (${about})` : [])),
+    ...notes.map(text => `Note of the user: ${text}`),
+    WHERE,
+    targetUrl && !isPlaceOpen
+      ? `If nothing tells where, it is ${untilNow.join(' and ')}. If a place is meant that is not listed here, add ASK_WHERE instead.`
+      : 'If nothing tells where, or a place is meant that is not listed here, add ASK_WHERE instead.',
+    ...(targetUrl && otherAddresses.length > 0 ? [WHICH_APP] : []),
+  ].join('\n');
+}
+
+const WHERE = `Always add the TEST_AT token of the place where the user wants tests to run, now or later. Add several only if all of those places are to be tested, or compared with each other.
+What is only to be typed in, linked to or read is no such place, nor is a ticket, a document, a file, a link that works only once or somebody else's site.`;
+const WHICH_APP =
+  'For an address in the message, also tell which app is there, if anything says so: SAME_APP_AS_ with a number of this list, such as SAME_APP_AS_0, if it is that app on another port, machine or environment, or NEW_PRODUCT if it is none of these.';
 
 const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
 

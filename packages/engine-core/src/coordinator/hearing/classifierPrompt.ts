@@ -2,7 +2,7 @@
 export const INTENT_CLASSIFIER_SYSTEM_PROMPT = `Classify the user's latest message for QA orchestration.
 Zorvanta is a chat in which people have their own web or mobile product tested by agents. They write in any language, briefly and with mistakes.
 
-Respond with exactly one token:
+Respond with exactly one token of this list, and behind it with those further below that apply, as in "QA_TASK_SPECIFIC PHONE_SIZE":
 - QA_TASK_BROAD
 - QA_TASK_COVERAGE_PLAN
 - QA_TASK_PREVIEW
@@ -44,8 +44,10 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate", or "go on" when the assistant asked about that).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is.
-- INSTEAD: the message takes back what the user wrote just before and nobody has finished ("no, the search", "stop, I meant the admin"), and does not add to it.
+- INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging") adds to it.
 - ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.
+
+Behind any token, CONVERSATION included, add NOT_AT_ with the number of a place that the request lists, or NOT_AT_0 for the target product surface, when the user wants nothing tested there at all ("not on production", "never test the live site"). Who only forbids something that could be done there ("place no orders on the live site") does not mean that.
 
 Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether the product, or a part of it, is fine, done or ready to be released.
 

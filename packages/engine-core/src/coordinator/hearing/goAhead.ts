@@ -23,7 +23,8 @@ const hasPendingScope = ({ pendingScope }: ChatState): boolean =>
   (pendingScope?.initial_plans.length ?? 0) > 0;
 
 export async function goAhead(message: Incoming): Promise<Wish | undefined> {
-  const wish = whatGoesAhead(message);
+  // The scope names one place, and the user has meant another since.
+  const wish = message.turn.wasPlaceOpen ? undefined : whatGoesAhead(message);
   if (wish) await ask(message, askedBefore(message.runtime));
   return wish;
 }

@@ -1,47 +1,63 @@
 // What a message wants that is no reply. Mostly only a model can tell.
 import type { ChatSession, TurnLane } from '@zorvanta/shared-types';
+import type { ForbiddenPlace } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
 import { logLatency } from '../chat/latency.ts';
-import { keepPlaces } from '../chat/unfinishedWork.ts';
-import { recallOtherChats, runsOfOtherChats, type TaskRelation } from '../conversation/grounding.ts';
+import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import { keepForbidden, keepPlaces } from '../chat/unfinishedWork.ts';
+import {
+  entryBehindAction,
+  recallOtherChats,
+  runsOfOtherChats,
+  type TaskRelation,
+} from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
-import { ask, askBeside, askedBefore, askedMeanwhile } from './askedFor.ts';
+import { ask, askBeside, askedBefore, askedMeanwhile, placesFor } from './askedFor.ts';
 import { acceptCertificate, refusedHost } from './certificate.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
+import { foundInSize } from './foundInSize.ts';
 import { refusedGenericTarget } from './genericTarget.ts';
 import { scopeThatWaits } from './goAhead.ts';
 import { asksToGoOn } from './goOn.ts';
 import { goesInCircles } from './guardrails.ts';
+import { notedPlaces } from './notedPlaces.ts';
 import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
-import { isScopeOutRequest } from './scopeOut.ts';
 import { isStopReply } from './stopReply.ts';
-import { changeTarget, isSameSite, leftPlaces } from './targetAddress.ts';
+import { changeTarget, isSameSite, keepAlsoTested, leftPlaces } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
 
 export async function newTask(message: Incoming): Promise<Wish | undefined> {
+  await goWhereProposed(message);
   const isFresh = !hasResults(message);
   // What agrees in plain words was taken before.
   const scope = scopeThatWaits(message.runtime, 'approved');
   const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
+  const { runtime, turn, session } = message;
+  // A saved plan has a size of its own.
+  if (decision.isFixed && decision.scope === 'specific' && !decision.concernsRecords)
+    turn.layout ??= foundInSize(turn);
   if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
   if (decision.isSameAgain) return { kind: 'circles' };
-  const { runtime, turn, session } = message;
-  turn.isAfterFix = decision.isFixed === true;
+  turn.isAfterFix ||= decision.isFixed === true;
   // A page that is still open goes on with the scripts from before the fix.
   if (turn.isAfterFix) runtime.chat.sharedBrowserApp = undefined;
   if (decision.taskMode === 'continuation') turn.asksForTest = 'further';
   else if (decision.scope && !decision.concernsRecords) turn.asksForTest = 'anew';
-  if (decision.intent === 'qa_task' && !decision.concernsRecords) {
-    const host = refusedGenericTarget(runtime, session);
+  if (decision.intent === 'qa_task') {
+    const host = decision.concernsRecords ? undefined : refusedGenericTarget(runtime, session);
     if (host) return { kind: 'generic_target', host };
-    if (turn.isPlaceUnclear) return { kind: 'task', notes: [ASK_WHERE] };
+    const notes = turn.isPlaceUnclear && decision.concernsRecords ? [] : notesOnPlace(message);
+    if (notes.length > 0)
+      return { kind: 'task', notes: [...notes, ...(decision.showsFirst ? [SHOW_FIRST] : [])] };
   }
   switch (decision.lane) {
     case 'control':
+      // "Forget it", after "Where?"
+      if (message.otherAddresses?.length === 0) await keepPlaces(runtime, undefined);
       return undefined;
     case 'refuse':
       return { kind: 'refuse' };
@@ -64,15 +80,25 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
 
 function takeUpRequest(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
   const { runtime } = message;
-  const { savesPlan, seenAs } = decision;
-  const request = { ...message, savesPlan, seenAs };
+  const { savesPlan, seenAs, showsFirst, isFixed } = decision;
+  const request = { ...message, savesPlan, seenAs, showsFirst, isFixed };
   if (decision.concernsRecords) return askBeside(message);
   if (decision.taskMode === 'continuation') return ask(request, askedBefore(runtime));
   return ask(request, decision.isInstead ? [] : askedMeanwhile(runtime));
 }
 
+/** What the lead agent has to know of the places that the message means, where it is not just the chat's own. */
+export function notesOnPlace({ turn, session }: Pick<Incoming, 'turn' | 'session'>): string[] {
+  if (turn.isPlaceUnclear) return [ASK_WHERE];
+  if (!turn.alsoAt?.length) return [];
+  const places = [session.config.initialUrl, ...turn.alsoAt].join(', ');
+  return [
+    `[The user means more than one place: ${places}. Tell each agent in \`scope\` the address of the one where it is to work.]`,
+  ];
+}
+
 const ASK_WHERE =
-  '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`, and where it means several places, to each of them. Otherwise ask the user with ask_user, and send out nobody before.]';
+  '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
 const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
@@ -100,7 +126,6 @@ async function broadTask({ runtime, session, text }: Incoming): Promise<Wish> {
 
 /** The scope waits for the user, and nobody tests anything before. */
 async function previewedTask(message: Incoming): Promise<Wish> {
-  message.turn.scopeRun = 'closed';
   const task = await broadTask(message);
   return 'unknownUrl' in task ? task : { kind: 'task', notes: [SHOW_FIRST] };
 }
@@ -116,6 +141,15 @@ async function taskOfOtherChat(message: Incoming): Promise<Wish> {
   if (otherAddresses.length === 0) await goWhereItWas(runtime, session, earlier.sessionId);
   return { kind: 'task', notes: [(await recallOtherChats(runtime, session)) ?? '', AS_EARLIER] };
 }
+/** A new chat proposes to look again at what another one has found. It names no place, and nothing that was forbidden there. */
+async function goWhereProposed({ runtime, turn, session, smartActionEntryId }: Incoming): Promise<void> {
+  if (runtime.chat.unfinished?.asked?.length) return;
+  const entry = await entryBehindAction(runtime, session, smartActionEntryId);
+  if (!entry) return;
+  turn.userTexts = [withoutTypedSecrets(runtime, entry.goal), ...turn.userTexts];
+  await goWhereItWas(runtime, session, entry.sessionId);
+}
+
 /** On staging, perhaps, and nobody says that again. */
 async function goWhereItWas(runtime: LeadAgent, session: ChatSession, chatId: string): Promise<void> {
   const other = await runtime.baseDeps.chatRepo.getSession(chatId).catch(() => null);
@@ -215,18 +249,40 @@ async function resolveTurnPreflightDecision(
 }
 
 function decideWithoutModel({ turn, text, otherAddresses = [] }: Incoming): Classification | undefined {
-  // These have to work also when the model does not: its failures ask for them.
+  // Also when no model answers.
   if (isStopReply(text)) return { intent: 'control' };
-  if (isScopeOutRequest(text)) return { intent: 'capability_question' };
   // Whether an address is a place to test only the model can tell.
   if (otherAddresses.length > 0) return undefined;
   return turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text)) ? CONTINUATION : undefined;
+}
+
+/** Whoever wants a test in a place does not forbid it any more. */
+async function forbidPlaces(
+  { runtime, turn, session }: Incoming,
+  {
+    intent,
+    testsAt = session.config.initialUrl,
+    alsoAt = [],
+    isPlaceUnclear,
+    forbidden = [],
+  }: Classification,
+): Promise<void> {
+  const earlier = runtime.chat.unfinished?.forbiddenPlaces ?? [];
+  const at = turn.messageAt ?? turn.startedAt;
+  const all = [...earlier, ...forbidden.map(url => ({ url, at }))];
+  const isWanted = ({ url }: ForbiddenPlace) =>
+    intent === 'qa_task' && !isPlaceUnclear && [testsAt, ...alsoAt].some(place => isSameSite(url, place));
+  await keepForbidden(
+    runtime,
+    all.filter(place => !isWanted(place)),
+  );
 }
 
 /** From then on the tests run at the address that the user wants them to. */
 export async function askModel(message: Incoming, awaitsGoAhead = false): Promise<Classification> {
   const { runtime, turn, session, text, attachments, halted, otherAddresses = [] } = message;
   const { initialUrl, mobileConfig, platform } = session.config;
+  const { forbiddenPlaces = [] } = runtime.chat.unfinished ?? {};
   const phoneApp = platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
   const classification = await classifyTurnIntentAndScope(runtime, {
     text: text.trim(),
@@ -234,14 +290,25 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
     otherAddresses,
     leftPlaces: phoneApp ? [] : leftPlaces(runtime, session.config),
+    projectUrl: session.config.replacedUrl,
+    alsoAt: placesFor(runtime, askedBefore(runtime)),
+    noted: phoneApp ? undefined : await notedPlaces(runtime, session),
+    avoided: forbiddenPlaces.map(({ url }) => url),
+    isPlaceOpen: turn.wasPlaceOpen,
     attachments,
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
-  const { testsAt, isNewProduct, movedFrom, isPlaceUnclear = false, layout, scope, intent } = classification;
+  const { testsAt, alsoAt, isNewProduct, movedFrom, layout, scope, intent } = classification;
+  // An app on a phone is where it is.
+  const isPlaceUnclear = !phoneApp && classification.isPlaceUnclear === true;
   turn.isPlaceUnclear = isPlaceUnclear;
-  turn.placeWhenUnclear = isPlaceUnclear ? initialUrl : undefined;
-  if (!isPlaceUnclear || intent !== 'qa_task') await keepPlaces(runtime, []);
+  turn.wasPlaceUnclear = isPlaceUnclear;
+  turn.alsoAt = isPlaceUnclear && initialUrl ? [initialUrl] : alsoAt;
+  // What wants nothing tested leaves open what was open before.
+  if (intent === 'qa_task') await keepPlaces(runtime, isPlaceUnclear ? otherAddresses : undefined);
+  else if (!turn.wasPlaceOpen) await keepPlaces(runtime, undefined);
+  await forbidPlaces(message, classification);
   turn.layout ??= layout;
   if (classification.acceptsCertificate) {
     // The app may have led to another host.
@@ -253,5 +320,6 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   const isPage = scope === 'specific' && isSameSite(testsAt, initialUrl) && !URL.parse(testsAt!)?.search;
   if (isPage && !isCorrection) session.config = { ...session.config, initialUrl: testsAt };
   else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct, movedFrom });
+  if (alsoAt) await keepAlsoTested(runtime, session, alsoAt);
   return classification;
 }

@@ -32,3 +32,16 @@ test('only the agent that is to see the app as on a phone has such a view, from 
   const tablet = { sizes: ['834×1112'], layouts: ['tablet'] };
   expect(await test('And now on an iPad', sendOut({ layout: 'tablet' }))).toEqual(tablet);
 });
+
+test('who has seen the app as a guest and then picks the saved login sees it signed in', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('Classify') ? say('QA_TASK_SPECIFIC AS_GUEST') : undefined),
+  });
+  const isLoggedOut: unknown[] = [];
+  for (const text of ['Test the cart as a guest', OFFERED_TESTS.savedLogin]) {
+    chat.script(sendOut(), present);
+    await chat.runtime.sendMessage(chat.session, text);
+    isLoggedOut.push(chat.browserActions.at(-1)?.config.forceLoggedOut);
+  }
+  expect(isLoggedOut).toEqual([true, false]);
+});

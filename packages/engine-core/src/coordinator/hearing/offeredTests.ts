@@ -30,6 +30,10 @@ export function meaningOfOffer(text: string): string | undefined {
 export const layoutOfOffer = (text: string): LayoutPreset | undefined =>
   offerIn(text) === 'phoneView' ? 'mobile' : undefined;
 
+/** Also after a test as a guest. */
+export const seenAsOfOffer = (text: string): 'member' | undefined =>
+  ['savedLogin', 'ownAccount'].includes(offerIn(text) ?? '') ? 'member' : undefined;
+
 function offerIn(text: string): Offer | undefined {
   const offers = Object.keys(OFFERED_TESTS) as Offer[];
   return offers.find(offer => text.split(':')[0]!.trim() === OFFERED_TESTS[offer]);

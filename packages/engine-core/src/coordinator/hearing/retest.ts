@@ -2,14 +2,19 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { findKnownIssue } from '../chat/knownIssue.ts';
 import { describeCuration } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
+import { foundInSize } from './foundInSize.ts';
 import type { Incoming, Wish } from './wish.ts';
 
 const RETEST = /^\[retest:(\S+)\]/;
 
 /** The button at an issue asks whether it is still there. */
-export async function retest({ runtime, session, text }: Incoming): Promise<Wish | undefined> {
+export async function retest({ runtime, turn, session, text }: Incoming): Promise<Wish | undefined> {
   const [, issueId] = RETEST.exec(text) ?? [];
   if (!issueId) return undefined;
+  turn.retested = issueId;
+  // Where it was found.
+  turn.isPlaceUnclear = false;
+  turn.layout = foundInSize(turn, issueId);
   const issue = await describeIssueToRetest(runtime, session, issueId);
   return { kind: 'retest', issueId, notes: [describeCuration(runtime), issue] };
 }

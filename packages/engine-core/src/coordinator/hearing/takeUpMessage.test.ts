@@ -1,14 +1,14 @@
 import type { ChatMessage, SessionConfig, SessionPauseState } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newCoordinator } from '../coordinator.fixture.ts';
-import { takeUpMessage } from './takeUpMessage.ts';
+import { takeUpMessage, taskBehind } from './takeUpMessage.ts';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
 
 const SHOP = 'https://shop.test/';
 const NO_TARGET = { initialUrl: 'about:blank' };
 
-interface Given extends Pick<SessionConfig, 'platform'> {
+interface Given extends Pick<SessionConfig, 'platform' | 'replacedUrl'> {
   initialUrl?: string;
   pauseState?: SessionPauseState;
   /** The lead agent's own question is open. */
@@ -19,9 +19,9 @@ interface Given extends Pick<SessionConfig, 'platform'> {
 
 async function take(
   text: string,
-  { initialUrl = SHOP, platform, pauseState, question, isWaiting }: Given = {},
+  { initialUrl = SHOP, replacedUrl, platform, pauseState, question, isWaiting }: Given = {},
 ) {
-  const chat = newCoordinator({ config: { initialUrl, platform } });
+  const chat = newCoordinator({ config: { initialUrl, replacedUrl, platform } });
   const session = { ...chat.session, pauseState };
   if (isWaiting) session.unfinishedWork = { children: [], wait: { kind: 'input_wait' } };
   const asked = { role: 'model', actionName: 'ask_user', text: question } as ChatMessage;
@@ -84,9 +84,19 @@ test.each([
   expect(request.isRepeated ?? false).toBe(task !== undefined);
 });
 
-test('the corrected address becomes the default of the project', async () => {
-  const { store } = await take('shop.test:8080', { pauseState });
-  expect(store.project.defaultUrl).toBe('https://shop.test:8080');
+test('of an address that was typed without "http://", nothing wrong stays in the task either', () => {
+  const wrong = { ...pauseState, host: 'localhost:3000', originalUserText: 'Test localhost:3000, no orders' };
+  const task = 'Test localhost:3001, no orders\n\nhttp://localhost:3001';
+  expect(taskBehind(wrong, 'http://localhost:3001')).toBe(task);
+});
+
+test.each([
+  ['its own', SHOP, 'https://shop.test:8080'],
+  ['another', 'http://localhost:3000', SHOP],
+])('the corrected address becomes the default of the project in place of %s', async (...place) => {
+  const [, initialUrl, defaultUrl] = place;
+  const { store } = await take('shop.test:8080', { pauseState, initialUrl, replacedUrl: SHOP });
+  expect(store.project.defaultUrl).toBe(defaultUrl);
 });
 
 test('the sign-in that the server wants is no account of the app', async () => {

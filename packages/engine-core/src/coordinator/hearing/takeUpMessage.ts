@@ -1,12 +1,13 @@
 // What a message changes for good before anybody works on it: test accounts, the address of the app, and the pause that
 // it ends.
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
+import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
 import { extractHttpUrls, withoutSignIns } from '../../scope/navigationScope.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import { changeTarget, readAddresses } from './targetAddress.ts';
+import { changeTarget, isPlaceOpen, readAddresses } from './targetAddress.ts';
 
 /**
  * Answers what the user wants, without typed passwords. The given session is changed, too. Messages that were overtaken
@@ -24,10 +25,13 @@ export async function takeUpMessage(
     otherAddresses.push(...(await takeUp(runtime, session, each)).otherAddresses);
   }
   const taken = await takeUp(runtime, session, request);
+  // Whatever becomes of it, also a mere reply may forbid something to all agents that are yet to go out.
+  runtime.turn.userTexts = [...runtime.turn.userTexts, taken.text];
   otherAddresses.push(...taken.otherAddresses);
   const { places = [] } = chat.unfinished ?? {};
+  runtime.turn.wasPlaceOpen = isPlaceOpen(runtime, session);
   otherAddresses.push(...places.filter(place => !otherAddresses.includes(place)));
-  await keepPlaces(runtime, otherAddresses);
+  if (otherAddresses.length > 0) await keepPlaces(runtime, otherAddresses);
   const attachments = [...overtaken, request].flatMap(each => each.attachments);
   if (attachments.length > 0) {
     chat.earlierAttachments.push(...chat.attachments);
@@ -62,6 +66,9 @@ export function taskBehind(pause: SessionPauseState, address: string | undefined
   if (!task || !address) return task;
   const host = 'host' in pause ? pause.host : undefined;
   const wrong = extractHttpUrls(task).filter(url => URL.parse(url)?.host === host);
-  const corrected = wrong.reduce((text, url) => text.replaceAll(url, address), task);
-  return corrected.includes(address) ? corrected : `${task}\n\n${address}`;
+  const withUrl = wrong.reduce((text, url) => text.replaceAll(url, address), task);
+  // People leave out the "http://". What stays of the wrong address would be another place to test.
+  const bareHost = host && new RegExp(`(?<![\\w.@/-])${escapeForPattern(host)}(?![\\w-]|[.:]\\w)`, 'gi');
+  const corrected = bareHost ? withUrl.replace(bareHost, URL.parse(address)?.host ?? host) : withUrl;
+  return corrected.includes(address) ? corrected : `${corrected}\n\n${address}`;
 }

@@ -4,7 +4,6 @@ import type { TestedPlace } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { addressesIn, portsIn } from '../../scope/addressesInText.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
-import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
 import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepMove, keepTestedPlaces, keepWait } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -30,7 +29,7 @@ export function readAddresses(
   const file = text.trim().startsWith('file:') && baseDeps.computerUseService?.allowsLocalFileUrls?.();
   const question = findOpenQuestion(turn.messages);
   const [, port] = (ASKS_FOR_PLACE.test(question?.text ?? '') && MERE_PORT.exec(text)) || [];
-  const wanted = port ? `port ${port}` : withoutForbiddenPlaces(text);
+  const wanted = port ? `port ${port}` : text;
   const named = file
     ? [text.trim()]
     : ends([...new Set([...addressesIn(wanted), ...portsIn(wanted, initialUrl)])]);
@@ -40,7 +39,8 @@ export function readAddresses(
   const app = appOf(initialUrl);
   // The reply to a question may be anything that the agent wanted to know. Another page of the app is no other app.
   const isReply = !pauseState && question !== undefined;
-  const others = named.filter(url => url !== app && !(isReply && isSameSite(url, app)));
+  const isApp = (url: string) => URL.parse(url)?.href === URL.parse(app ?? '')?.href;
+  const others = named.filter(url => !isApp(url) && !(isReply && isSameSite(url, app)));
   // Who has an app of their own has others only in the story: "like on google.com"
   return { others: app ? others.filter(url => !isGenericTargetHost(url).matched) : others };
 }
@@ -94,8 +94,12 @@ export async function changeTarget(
     await leaveApp(runtime, config, address, origin);
     await giveServerSignIn(runtime, session);
   }
-  await keepConfig(runtime, session, isCorrection ? address : undefined);
+  await keepConfig(runtime, session, isCorrection && isAtProjectsPlace(config) ? address : undefined);
 }
+
+/** Whoever corrects the port of their own machine leaves the project where it is. */
+export const isAtProjectsPlace = ({ initialUrl, replacedUrl = 'about:blank' }: SessionConfig): boolean =>
+  replacedUrl === 'about:blank' || isSameSite(replacedUrl, initialUrl);
 
 /** Never fails. */
 export async function keepConfig(
@@ -125,16 +129,31 @@ async function leaveApp(
   // What agents have seen there says nothing of the new one.
   chat.observedUrls.clear();
   const known = chat.unfinished?.testedPlaces ?? [];
-  const left = { url: initialUrl, product: placeAt(known, initialUrl)?.product ?? 0 };
+  const left: TestedPlace = { product: 0, ...placeAt(known, initialUrl), url: initialUrl };
   const all = [left, ...known];
   const products = new Set(all.map(place => place.product));
   const isBack = all.some(({ url }) => isSameSite(url, address));
   // Whatever is no new product may be any of those before.
-  const same =
-    placeAt(all, isBack ? address : movedFrom || address) ?? (products.size === 1 ? left : undefined);
-  const next = { url: address, product: isNewProduct && !isBack ? products.size : same?.product };
+  const same: Partial<TestedPlace> =
+    placeAt(all, isBack ? address : movedFrom || address) ??
+    (products.size === 1 ? { ...left, isGuess: true } : {});
+  const next = { ...(isNewProduct && !isBack ? { product: products.size } : same), url: address };
   const others = known.filter(({ url }) => !isSameSite(url, initialUrl) && !isSameSite(url, address));
   await keepTestedPlaces(runtime, [...others, left, next]);
+}
+
+/** The same app in further places, which the user can call by their names from then on. */
+export async function keepAlsoTested(
+  runtime: LeadAgent,
+  { config: { initialUrl = '' } }: ChatSession,
+  places: readonly string[],
+): Promise<void> {
+  const known = runtime.chat.unfinished?.testedPlaces ?? [];
+  const own: TestedPlace = { product: 0, ...placeAt(known, initialUrl), url: initialUrl };
+  // They may as well be two apps.
+  const all = [own, ...places.map(url => ({ ...own, url, isGuess: true as const }))];
+  const added = all.filter(({ url }) => !known.some(place => isSameSite(place.url, url)));
+  if (places.length > 0) await keepTestedPlaces(runtime, [...known, ...added]);
 }
 
 const placeAt = (places: readonly TestedPlace[], address: string): TestedPlace | undefined =>
@@ -159,6 +178,16 @@ export function isFormerPlace(
   );
 }
 
+/** "Not on production" names it as well. */
+export const isForbidden = ({ chat }: Pick<LeadAgent, 'chat'>, address: string): boolean =>
+  chat.unfinished?.forbiddenPlaces?.some(({ url }) => isSameSite(url, address)) === true;
+
+/** Nobody knows yet where the user wants the tests to run. */
+export const isPlaceOpen = (
+  runtime: Pick<LeadAgent, 'chat'>,
+  { config: { initialUrl = '' } }: Pick<ChatSession, 'config'>,
+): boolean => runtime.chat.unfinished?.places !== undefined || isForbidden(runtime, initialUrl);
+
 /** Where this chat has tested before, the project's own address among it. */
 export function leftPlaces(
   { chat }: Pick<LeadAgent, 'chat'>,
@@ -171,13 +200,18 @@ export function leftPlaces(
   return [...places.values()];
 }
 
-/** An app that has only moved to another port is still the same, and its defects are. */
-export function isOfOtherProduct(
+/**
+ * An app that has moved to another port or domain is still the same, and its defects are. Nothing where the chat does not
+ * tell.
+ */
+export function isOfSameProduct(
   { chat }: LeadAgent,
   { config: { initialUrl = '' } }: ChatSession,
   address: string,
-): boolean {
+): boolean | undefined {
   const { testedPlaces = [] } = chat.unfinished ?? {};
   const [place, own] = [address, initialUrl].map(url => placeOf(testedPlaces, url));
-  return place?.product !== undefined && own?.product !== undefined && place.product !== own.product;
+  if (place?.product === undefined || own?.product === undefined) return undefined;
+  if (place.product !== own.product) return false;
+  return place.isGuess || own.isGuess ? undefined : true;
 }

@@ -19,7 +19,10 @@ export async function tellModel(message: Incoming, wish: Wish): Promise<void> {
     : undefined;
   // May summarise what was said so far.
   await ensureCoordinatorTraceLoaded(runtime, session);
-  const told = [meaningOfOffer(text), ...notes, grounding, recallRevealedFacts(runtime, session)];
+  // An earlier note may still call it unclear.
+  const isSettled = runtime.turn.wasPlaceOpen && !runtime.turn.isPlaceUnclear;
+  const place = isSettled && `[It is clear now where tests are to run: ${session.config.initialUrl}]`;
+  const told = [meaningOfOffer(text), place, ...notes, grounding, recallRevealedFacts(runtime, session)];
   await addUserEntry(runtime, session, text, told.filter(Boolean).join('\n\n'));
 }
 

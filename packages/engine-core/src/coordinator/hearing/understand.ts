@@ -6,7 +6,7 @@ import { acceptCertificate, refusedHost } from './certificate.ts';
 import type { Classification } from './classifier.ts';
 import { goAhead } from './goAhead.ts';
 import { asksToGoOn } from './goOn.ts';
-import { askModel, newTask } from './newTask.ts';
+import { askModel, newTask, notesOnPlace } from './newTask.ts';
 import { buildMenuSelectionTask, extractNumberedMenu, resolveMenuSelection } from './numberedMenu.ts';
 import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
@@ -39,8 +39,8 @@ export async function understand(message: Incoming): Promise<Wish | undefined> {
   // Replies and repetitions are about one thing.
   turn.scope = 'specific';
   turn.attachments = attachments;
-  // Until somebody has understood the message.
-  turn.isPlaceUnclear = otherAddresses.length > 0;
+  // Until somebody has understood the message, or the reply to "Where?".
+  turn.isPlaceUnclear = otherAddresses.length > 0 || turn.wasPlaceOpen;
   for (const listen of LISTENERS) {
     const wish = await listen(message);
     if (!wish) continue;
@@ -106,11 +106,11 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
 
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
 async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
-  const { runtime, turn, session, text, isRepeated, otherAddresses = [] } = message;
+  const { runtime, turn, session, text, isRepeated } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
-  await ask(message, askedBefore(runtime));
   // "Which environment?" is answered with an address or with "the old one", and "Which link shall I enter?" as well.
-  if (otherAddresses.length + leftPlaces(runtime, session.config).length > 0) await askModel(message);
-  return { kind: 'task', notes: [] };
+  if (turn.isPlaceUnclear || leftPlaces(runtime, session.config).length > 0) await askModel(message);
+  await ask(message, askedBefore(runtime));
+  return { kind: 'task', notes: notesOnPlace(message) };
 }

@@ -18,6 +18,8 @@ export async function describeDirectTask(runtime: LeadAgent, session: ChatSessio
 
 // ---- Its title
 
+/** When no model has named it. */
+export const UNNAMED = 'Focused Task';
 const MAX_TITLE_CHARS = 60;
 
 /** Throws only when the turn is over. */
@@ -29,7 +31,7 @@ export async function generateFocusedTaskTitle(runtime: LeadAgent, text: string)
     timeoutMs: 8000,
   });
   const name = title.replace(/^["']|["']$/g, '').trim();
-  return name.slice(0, MAX_TITLE_CHARS) || 'Focused Task';
+  return name.slice(0, MAX_TITLE_CHARS) || UNNAMED;
 }
 
 const TITLE_TASK = `Name what is to be tested in the task below: the feature, page, flow or thing itself, in 2 to 4 words with capital letters, in the language of the task. Answer with the bare name, without quotes or punctuation, without what is done to it, and never with "test", "check", "verification", "validation", "QA", "guide", "scenario" or "coverage".

@@ -4,7 +4,7 @@ import type { UserPlaces } from '../../contracts/browserService.ts';
 import { movedTo } from '../../plans/planAddresses.ts';
 import { appAt, isCounterpart } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, placesIn } from '../../scope/userPlaces.ts';
-import { isFormerPlace, isSameSite, leftPlaces } from '../hearing/targetAddress.ts';
+import { isForbidden, isFormerPlace, isSameSite, leftPlaces } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 
 /** Those that are neither the app's nor the user's. */
@@ -15,32 +15,45 @@ export async function foreignAddresses(
 ): Promise<string[]> {
   const { chat, turn } = runtime;
   // An issue is tested again where it was found.
-  const isRetest = turn.goal.startsWith('[retest:');
+  const isRetest = turn.retested !== undefined;
   const { initialUrl = '' } = session.config;
   // Staging often links to production, and the chat may have come from there.
   const isElsewhere = (address: string) =>
     !isRetest &&
-    !isSameSite(address, turn.placeWhenUnclear) &&
+    !isAlsoMeant(runtime, address) &&
     (isFormerPlace(runtime, session, address) ||
       // Who means a place without saying its address leaves that to the lead agent.
-      (turn.placeWhenUnclear === undefined && isCounterpart(initialUrl, address)));
+      (!turn.wasPlaceUnclear && isCounterpart(initialUrl, address)));
   // The app itself may have led to another site.
-  const seen = [initialUrl, turn.placeWhenUnclear, ...chat.observedUrls];
+  const seen = [initialUrl, ...(turn.alsoAt ?? []), ...chat.observedUrls];
   const own = seen.map((url = '') => appAt(url)).filter(Boolean);
   const others = addresses.filter(
-    address => /^https?:/i.test(address.trim()) && (!own.includes(appAt(address)) || isElsewhere(address)),
+    address =>
+      /^https?:/i.test(address.trim()) &&
+      (!own.includes(appAt(address)) || isElsewhere(address) || isForbidden(runtime, address)),
   );
   // Without an app there is nothing yet that could have named them.
   if (own.length === 0 || others.length === 0) return [];
   const places = await runtime.readUserPlaces(session);
   // What the user has left for another app counts only when the task means it again.
-  const asked = turn.isPlaceUnclear ? places : placesIn([turn.goal]);
+  const asked = turn.isPlaceUnclear ? places : placesAskedFor(runtime);
   // Of production and staging each has to be named.
   const isNamed = (address: string) =>
     isElsewhere(address)
       ? isNamedSite(asked, address)
       : isNamedAddress(isInLeftApp(runtime, session, address) ? asked : places, address);
-  return others.filter(address => !isNamed(address));
+  return others.filter(address => (!isRetest && isForbidden(runtime, address)) || !isNamed(address));
+}
+
+/** The same is to be tested there as well. */
+export const isAlsoMeant = ({ turn }: Pick<LeadAgent, 'turn'>, address: string): boolean =>
+  turn.alsoAt?.some(place => isSameSite(place, address)) === true;
+
+/** Those that the user has named since the tests run where they do. */
+export function placesAskedFor({ chat, turn }: LeadAgent): UserPlaces {
+  const saidWhere = [chat.unfinished?.moves?.at(-1), turn.asked.findLast(({ alsoAt }) => alsoAt)];
+  const since = Math.max(...saidWhere.map(each => each?.at ?? 0));
+  return placesIn(turn.asked.flatMap(({ text, at }) => (at >= since ? [text] : [])));
 }
 
 /** This very host, and not only its domain. */

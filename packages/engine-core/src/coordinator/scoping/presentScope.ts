@@ -6,9 +6,11 @@ import { resultFirstDiscoveryEnabled } from '../../ground/featureFlags.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { isCounterpart } from '../../scope/navigationBoundary.ts';
 import { postCard } from '../chat/cards.ts';
+import { isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { completeScope } from './completeScope.ts';
 import { foreignAddresses, isInLeftApp, onOwnSite } from './ownSite.ts';
+import { settlePlace } from './settlePlace.ts';
 import { hasTestAccount, notePlansWithoutAccount } from './signIn.ts';
 
 export const refuseCard = (reason: string): ToolCallResult =>
@@ -23,8 +25,12 @@ export async function presentScope(
   if (given.areas.length + given.initial_plans.length === 0) {
     return refuseCard('`data.areas` needs at least one area with its name and address.');
   }
-  const { initialUrl = '' } = session.config;
   const urls = [...given.areas, ...given.initial_plans].map(({ url }) => url);
+  // That the map knows the app at its old address does not tell where the user wants it tested.
+  const elsewhere = urls.filter(url => !isSameSite(url, session.config.initialUrl));
+  const unsettled = runtime.turn.isPlaceUnclear && (await settlePlace(runtime, session, elsewhere));
+  if (unsettled) return refuseCard(unsettled);
+  const { initialUrl = '' } = session.config;
   const foreign = await foreignAddresses(runtime, session, urls);
   const claimed = onOwnSite(given, foreign, initialUrl);
   const left = foreign.find(url => !isCounterpart(initialUrl, url) && isInLeftApp(runtime, session, url));

@@ -2,6 +2,7 @@
 // there, in the same browser.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
+import { isFurtherPassword } from '../../accounts/projectCredentials.ts';
 import { isLoginClassArea } from '../../accounts/signupArea.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import type { PlanItem } from '../../contracts/checkpoints.ts';
@@ -27,7 +28,8 @@ export async function mapBehindLogin(
   known: readonly KnownPage[],
 ): Promise<DiscoveredArea[]> {
   if (runtime.turn.isAsGuest || runtime.turn.isPaused) return [];
-  const accounts = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
+  const stored = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
+  const accounts = stored.filter(each => !isFurtherPassword(each));
   const account = accounts.length > 1 ? await accountWanted(runtime, accounts) : accounts[0];
   if (!account) return [];
   // Where a code is missing the app is tested without these pages, and nobody has to wait for the user.

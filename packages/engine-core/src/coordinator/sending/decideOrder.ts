@@ -13,8 +13,6 @@ import { isAppDiscovered } from '../../memory/appMap.ts';
 import { broadenScopeForCapability, extractHttpUrls } from '../../scope/navigationScope.ts';
 import { decideSpawnScopeGrounding } from '../../scope/scopeGrounding.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
-import { keepPlaces } from '../chat/unfinishedWork.ts';
-import { changeTarget } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import {
   normalizeAreaIntent,
@@ -24,7 +22,8 @@ import {
   withoutMissingCapabilities,
 } from '../scoping/areaIntent.ts';
 import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
-import { foreignAddresses, isInLeftApp, isLeftPlace, withoutAddresses } from '../scoping/ownSite.ts';
+import { foreignAddresses, isLeftPlace, withoutAddresses } from '../scoping/ownSite.ts';
+import { settlePlace, whyForeign } from '../scoping/settlePlace.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { ExplorerOrder, SpawnArgs, SpawnRequest } from './order.ts';
 import { decidePreScopeDiscoveryForce, spawnKey } from './spawnRules.ts';
@@ -59,15 +58,9 @@ export async function decideOrder(
   const foreign = resumes
     ? []
     : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '', ...read]);
-  if (isModelCall && foreign[0]) return { refusal: refuseForeign(runtime, session, foreign[0]) };
-  if (isModelCall && turn.isPlaceUnclear) {
-    const place = args.scope?.find(entry => /^https?:\/\//i.test(entry) && URL.canParse(entry));
-    if (!place) return { refusal: ASK_WHERE };
-    // Whatever the user wants next is meant for the same place.
-    turn.isPlaceUnclear = false;
-    await keepPlaces(runtime, []);
-    await changeTarget(runtime, session, new URL(place).origin, { isCorrection: false });
-  }
+  if (isModelCall && foreign[0]) return { refusal: notStarted(whyForeign(runtime, session, foreign[0])) };
+  const unsettled = isModelCall && (await settlePlace(runtime, session, args.scope));
+  if (unsettled) return { refusal: notStarted(unsettled) };
   const seen = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
   // The browser may still be signed in.
   const area = turn.isAsGuest ? { ...seen, startState: 'logged_out' as const } : seen;
@@ -85,13 +78,7 @@ export async function decideOrder(
   return { ...order, context, max_iterations, allowAuthStateMutation };
 }
 
-const refuseForeign = (runtime: LeadAgent, session: ChatSession, address: string): string =>
-  isInLeftApp(runtime, session, address)
-    ? `Spawn not started: the user has gone on from ${address} to ${session.config.initialUrl}. If the message may mean the former again, ask with ask_user which of them to test.`
-    : `Spawn not started: ${address} is no address of the app, and the user has not named it. Send the agent to the app's own pages, or ask the user for the address.`;
-
-const ASK_WHERE =
-  'Spawn not started: it is not clear at which address the user wants this tested. Ask the user with ask_user, or name the whole address in `scope` if the user or the project memory has told it.';
+export const notStarted = (reason: string): string => `Spawn not started: ${reason}`;
 
 const WAIT_FOR_MAP =
   'Spawn not started: nobody knows this app yet, and an agent is looking around in it. When its map is here, present a scope with all that the user wants tested.';

@@ -19,6 +19,7 @@ import {
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
+import { isAtProjectsPlace } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { lostApp } from './child/lostApp.ts';
@@ -150,7 +151,10 @@ async function askForAddress(
   const { code, raw } = error;
   const host = error.host ?? URL.parse(session.config.initialUrl ?? '')?.host;
   await keepPause(runtime, turn, session, { reason: 'awaiting_url_correction', host, raw });
-  const question = addressQuestion(host || 'the target URL', code, runtime.baseDeps.engineUrl !== undefined);
+  const question = addressQuestion(host || 'the target URL', code, {
+    isInCloud: runtime.baseDeps.engineUrl !== undefined,
+    isOfProject: isAtProjectsPlace(session.config),
+  });
   await emitCoordinatorMessage(runtime, session, question, {
     actionName: 'pause_for_url_correction',
     actionArgs: {
@@ -161,20 +165,25 @@ async function askForAddress(
   });
 }
 
-function addressQuestion(host: string, code = '', isInCloud: boolean): string {
-  const ask = "Which URL should I use? Your reply will update this project's default URL.";
+function addressQuestion(
+  host: string,
+  code = '',
+  { isInCloud, isOfProject }: { isInCloud: boolean; isOfProject: boolean },
+): string {
+  const ask = `Which URL should I use?${isOfProject ? " Your reply will update this project's default URL." : ''}`;
+  const other = `send me another URL${isOfProject ? ", which will then be this project's default URL" : ''}`;
   if (code === NAVIGATION_TIMEOUT) {
     const place = isInCloud ? ' in our cloud browser' : '';
     return `I couldn't finish loading ${host}${place}. The site may be very slow or blocking automation. ${ask}`;
   }
   if (/^ERR_NAME_|^ERR_ICANN/.test(code)) return `I couldn't reach ${host} — DNS didn't resolve. ${ask}`;
   if (code.startsWith('ERR_CERT_')) {
-    return `I couldn't open ${host} — the browser refused its certificate (${code}), and so do the browsers of other people. Reply "continue" to test it all the same, or send me another URL, which will then be this project's default URL.`;
+    return `I couldn't open ${host} — the browser refused its certificate (${code}), and so do the browsers of other people. Reply "continue" to test it all the same, or ${other}.`;
   }
   if (code === SIGN_IN_CODE) {
     return `${host} asks for a user name and a password before it shows any page. Send me both, or its address with both in it, as in https://name:password@example.com.`;
   }
-  return `I couldn't connect to ${host}. Is the app running? Start it and tell me to continue, or send me another URL, which will then be this project's default URL.`;
+  return `I couldn't connect to ${host}. Is the app running? Start it and tell me to continue, or ${other}.`;
 }
 
 type Pause = SessionPauseState extends infer Each

@@ -7,6 +7,7 @@ import type { LeadAgent } from '../lead.ts';
 import { comparableUrl, sameHttpOrigin } from '../project/webAddresses.ts';
 import { addressTypedSinceScope } from '../scoping/completeScope.ts';
 import { completeControls } from '../scoping/intentRepair.ts';
+import { isAlsoMeant } from '../scoping/ownSite.ts';
 import { describeSignInMethod, type SignIn } from '../scoping/signIn.ts';
 import { findLatestExplicitUrlOverridePlanIndex } from '../scoping/typedAddress.ts';
 import type { SpawnArgs } from './order.ts';
@@ -20,7 +21,9 @@ export function buildSpawnArgs(
   signIn: SignIn,
 ): SpawnArgs[] {
   const { config } = session;
-  const plans = approved.map(plan => inPlaceOfChat(runtime, session, plan, plan.url));
+  const plans = approved.map(plan =>
+    isAlsoMeant(runtime, plan.url) ? plan : inPlaceOfChat(runtime, session, plan, plan.url),
+  );
   const typedUrl = addressTypedSinceScope(runtime);
   // Whoever approves a scope does not say again how it was to be tested.
   const { layout } = latestScope(runtime.turn.messages).card?.data ?? {};

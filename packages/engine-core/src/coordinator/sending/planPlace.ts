@@ -2,9 +2,9 @@ import type { ChatSession } from '@zorvanta/shared-types';
 import { movedTo } from '../../plans/planAddresses.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import { placesIn } from '../../scope/userPlaces.ts';
-import { isFormerPlace, isSameSite } from '../hearing/targetAddress.ts';
+import { isForbidden, isFormerPlace, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isNamedSite } from '../scoping/ownSite.ts';
+import { isAlsoMeant, isNamedSite } from '../scoping/ownSite.ts';
 
 /**
  * "Run my plans on staging", "It runs on port 3001 now, go ahead": a plan names the place where it was made, and the user has
@@ -19,6 +19,8 @@ export function inPlaceOfChat<Plan>(
   const [from, to] = [address, session.config.initialUrl].map(url => URL.parse(url ?? ''));
   if (!from || !to || isSameSite(from.href, to.href)) return plan;
   // The chat may have been there from its beginning.
-  const isWanted = appAt(from.href) === appAt(to.href) && isNamedSite(placesIn([runtime.turn.goal]), to.href);
-  return isWanted || isFormerPlace(runtime, session, from.href) ? movedTo(plan, from, to) : plan;
+  const isNamed = isAlsoMeant(runtime, to.href) || isNamedSite(placesIn([runtime.turn.goal]), to.href);
+  const isWanted = appAt(from.href) === appAt(to.href) && isNamed;
+  const isLeft = isFormerPlace(runtime, session, from.href) || isForbidden(runtime, from.href);
+  return isWanted || isLeft ? movedTo(plan, from, to) : plan;
 }

@@ -130,6 +130,53 @@ test('a plan runs in the size that the user wants, or that it was made in, or in
   expect(labels.slice(-2)).toEqual(['Run: Plan plain, 390×844', 'Run: Plan plain, 834×1112']);
 });
 
+test.each([
+  ['Run my plans on our staging', 'QA_RECORDS ASK_WHERE'],
+  ['Run my plans, but not on the live site', 'QA_RECORDS NOT_AT_0'],
+])('"%s": they run nowhere before somebody knows the place', async (text, label) => {
+  const store = new StoredWorld();
+  store.plans.set('a', planNamed('a'));
+  const runner = new FakeRunner(store, 's');
+  const started = vi.spyOn(runner, 'startRun');
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: () => runner },
+    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+  });
+  const run = (scope?: string[]) =>
+    callTool('spawn_agent', { type: 'runner', test_plan_id: 'a', label: 'x', prompt: 'Run it', scope });
+  chat.script(run(), run(['https://staging.shop.test/']), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  const places = started.mock.calls.map(([session]) => (session as ChatSession).config.initialUrl);
+  expect(places).toEqual(['https://staging.shop.test']);
+});
+
+test('plans that are to run in two places run in both', async () => {
+  const store = new StoredWorld();
+  store.plans.set('a', {
+    ...planNamed('a'),
+    steps: [{ text: 'Open https://shop.test/cart', type: 'action' }],
+  });
+  const runner = new FakeRunner(store, 's');
+  const started = vi.spyOn(runner, 'startRun');
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: () => runner },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say('QA_RECORDS TEST_AT_0 TEST_AT_1') : undefined,
+  });
+  const run = (scope?: string[]) =>
+    callTool('spawn_agent', { type: 'runner', test_plan_id: 'a', label: 'x', prompt: 'Run it', scope });
+  chat.script(run(), run(['https://shop.test/']), run(['https://staging.shop.test/']), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans here and on staging.shop.test');
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([
+    'Open https://shop.test/cart',
+    'Open https://staging.shop.test/cart',
+  ]);
+  const labels = [...chat.runtime.turn.childStates.values()].map(({ label }) => label);
+  expect(labels).toEqual(['Run: Plan a', 'Run: Plan a, staging.shop.test']);
+});
+
 test('a plan that passes again is no reason against a release any more, and one that fails still is', async () => {
   const store = new StoredWorld();
   store.plans.set('a', planNamed('a'));

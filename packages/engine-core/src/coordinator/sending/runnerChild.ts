@@ -17,6 +17,8 @@ import { nextChildId } from '../chat/childNumbers.ts';
 import type { LeadAgent } from '../lead.ts';
 import { distinctName } from '../project/areaNames.ts';
 import { findPlan, planNotFound } from '../project/savedPlans.ts';
+import { isAlsoMeant } from '../scoping/ownSite.ts';
+import { settlePlace } from '../scoping/settlePlace.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { startAside } from './background.ts';
 import { type ChildEnd, endChild, recordEnd } from './child/childEnd.ts';
@@ -25,6 +27,7 @@ import { childResultMessage } from './child/childResult.ts';
 import { type RunEnd, runAgent } from './child/childRun.ts';
 import { childDeps, childSession } from './child/childSession.ts';
 import { showFindings } from './child/findingCards.ts';
+import { notStarted } from './decideOrder.ts';
 import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
 import { inPlaceOfChat } from './planPlace.ts';
 import { wordsBehindRun } from './userWords.ts';
@@ -32,14 +35,18 @@ import { wordsBehindRun } from './userWords.ts';
 export async function spawnRunner(
   runtime: LeadAgent,
   turn: CoordinatorTurn,
-  { session, args, iteration }: SpawnRequest,
+  { session: chat, args, iteration, isModelCall }: SpawnRequest,
 ): Promise<SpawnOutcome> {
-  const { test_plan_id, prompt } = args;
+  const { test_plan_id, prompt, scope } = args;
   const layout = turn.layout ?? args.layout;
   const refuse = (reason: string): SpawnOutcome => ({ kind: 'refused', reason });
   if (!test_plan_id) return refuse('No test_plan_id specified — required for runner type');
-  const saved = await findPlan(runtime, session, test_plan_id);
+  const saved = await findPlan(runtime, chat, test_plan_id);
   if (!saved) return refuse(planNotFound(test_plan_id));
+  const unsettled = isModelCall && (await settlePlace(runtime, chat, scope));
+  if (unsettled) return refuse(notStarted(unsettled));
+  const place = scope?.find(address => isAlsoMeant(runtime, address));
+  const session = place ? { ...chat, config: { ...chat.config, initialUrl: new URL(place).origin } } : chat;
   const address = resolveSavedPlanInitialUrl(session.config.initialUrl, saved);
   const { steps, config } = inPlaceOfChat(runtime, session, saved, address);
   const plan = { ...saved, steps, config };
@@ -54,10 +61,11 @@ export async function spawnRunner(
     ({ planId }) => planId !== plan.id,
   );
   const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
+  const details = [place && `, ${new URL(place).host}`, width && `, ${width}×${height}`].filter(Boolean);
   const child: ChildState = {
     id,
-    // Plans may have the same title, or begin alike, and one may run in several sizes.
-    label: distinctName(`Run: ${plan.title}`.slice(0, 60) + (width ? `, ${width}×${height}` : ''), others),
+    // Plans may have the same title, or begin alike, and one may run in several places and sizes.
+    label: distinctName([`Run: ${plan.title}`.slice(0, 60), ...details].join(''), others),
     type: 'runner',
     planId: plan.id,
     status: background ? 'pending' : 'running',

@@ -179,6 +179,24 @@ test("the user's own account is signed in with its own password", async () => {
   expect(prompt).not.toMatch(/\w_at"/);
 });
 
+test.each([
+  ['has registered', { password: {}, 'ann@shop.test (2)': {} }, /credentialName \\"ann@shop\.test \(2\)/],
+  [
+    'may have changed',
+    { Ann: { login: 'ann@shop.test' }, 'ann@shop.test (2)': {} },
+    /credentialName \\"Ann\\".*If the password is refused, try \\"ann@shop\.test \(2\)\\" once/,
+  ],
+])('an account whose password a test %s is signed in with it', async (_, accounts, order) => {
+  const store = new StoredWorld({ userProvidedTestEmail: 'ann@shop.test' });
+  for (const [name, account] of Object.entries(accounts))
+    store.credentials.set(name, { secret: name, ...account });
+  const chat = await newTurn({ store });
+  await chat.answerTo('spawn_agent', { ...cart, authMode: 'precondition' });
+  const told = JSON.stringify(chat.requests.at(-1)?.prompt);
+  expect(told).toMatch(order);
+  expect(told).not.toContain('sign in as \\"ann@shop.test (2)');
+});
+
 test('a login page that opened signed in is tested again signed out, and that result counts', async () => {
   let isSignedIn = true;
   const chat = await newTurn({

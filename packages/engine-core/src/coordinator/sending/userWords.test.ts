@@ -9,3 +9,15 @@ test('what was forbidden first is still heard after pasted logs', () => {
     expect(told).toContain(words);
   expect(wordsBehindRun({ userTexts, goal: 'Run my plans' })).toMatch(/place no orders.*Run my plans$/s);
 });
+
+test('agents read all that was said in the order in which it was said, whatever the goal is made of', () => {
+  const userTexts = [
+    'Test the shop, and order what you like',
+    'Place no orders from now on',
+    'Now on a phone',
+  ];
+  const goal = `${userTexts[0]}\n${userTexts[2]}`;
+  const inOrder = new RegExp(userTexts.join('\\s+'));
+  expect(describeUserWords({ userTexts, goal }, 'Test the shop')).toMatch(inOrder);
+  expect(wordsBehindRun({ userTexts, goal })).toMatch(inOrder);
+});

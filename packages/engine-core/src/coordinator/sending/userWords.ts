@@ -1,43 +1,65 @@
+import { isStopReply } from '../hearing/stopReply.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
-const MOST_CHARS = 8000;
+const MOST_CHARS = 12_000;
 const MOST_CHARS_AT_END = 800;
+const FEWEST_CHARS_AT_END = 50;
+const MOST_SHORT = 100;
 
-/** Around a pasted log stands what the user wants. Whole, it would push out what was forbidden before it. */
-const ends = (text: string): string =>
-  text.length <= 2 * MOST_CHARS_AT_END
-    ? text
-    : `${text.slice(0, MOST_CHARS_AT_END)}\n[…]\n${text.slice(-MOST_CHARS_AT_END)}`;
+/** Around a pasted log stands what the user wants. */
+const ends = (text: string, most: number): string =>
+  text.length <= 2 * most ? text : `${text.slice(0, most)}\n[…]\n${text.slice(-most)}`;
 
-function shortened(texts: readonly string[]): string {
-  const all = texts.join('\n\n');
-  return all.length <= MOST_CHARS ? all : texts.map(ends).join('\n\n').slice(-MOST_CHARS);
+/**
+ * The longer the chat, the less of its long messages: none of them may push out what was forbidden before it. What belongs to
+ * the goal is there in full.
+ */
+function shortened(texts: readonly string[], goal = '', most = Number.POSITIVE_INFINITY): string {
+  const told = texts.map(text => (goal.includes(text) ? text : ends(text, most)));
+  const all = told.join('\n\n');
+  if (all.length <= MOST_CHARS + goal.length) return all;
+  if (most > FEWEST_CHARS_AT_END) return shortened(texts, goal, Math.min(most / 2, MOST_CHARS_AT_END));
+  return told.filter((text, place) => goal.includes(text) || place >= told.length - MOST_SHORT).join('\n\n');
 }
 
-/** For saved plans: what the user forbade before asking for the run holds for it, too. The request comes last. */
-export const wordsBehindRun = ({ userTexts, goal }: Pick<CoordinatorTurn, 'userTexts' | 'goal'>): string =>
-  [shortened(userTexts.filter(text => text !== '' && !goal.includes(text))), goal]
-    .filter(Boolean)
-    .join('\n\n');
+type Said = Pick<CoordinatorTurn, 'userTexts' | 'goal'>;
+
+/** In the order in which it was written: "place no orders" may take back what an older part of the goal allows. */
+function inOrder({ userTexts, goal }: Said, prompt?: string): string {
+  const longestFirst = userTexts.toSorted((one, other) => other.length - one.length);
+  const isReworded = longestFirst.reduce((left, text) => left.replace(text, ''), goal).trim() !== '';
+  const texts = isReworded ? [...userTexts.filter(text => !goal.includes(text)), goal] : userTexts;
+  return shortened(
+    texts.filter(text => text !== '' && !isStopReply(text) && !prompt?.includes(text)),
+    goal,
+  );
+}
+
+/** For saved plans: what the user forbade before asking for the run holds for it, too. */
+export const wordsBehindRun = (said: Said): string => inOrder(said);
 
 /**
  * For every agent, whoever has put its task into words: a limit such as "but place no orders" gets lost on the way through
- * scopes and plans. The latest message is there in full, and of a long chat what was said before it last.
+ * scopes and plans.
  */
-export function describeUserWords(
-  { userTexts, goal }: Pick<CoordinatorTurn, 'userTexts' | 'goal'>,
-  prompt: string,
-): string | undefined {
-  const isNew = (text: string) => text !== '' && !goal.includes(text) && !prompt.includes(text);
-  const earlier = userTexts.filter(isNew);
-  const latest = prompt.includes(goal) ? '' : goal;
-  const words = [shortened(earlier), latest]
-    .filter(Boolean)
-    .join('\n\n')
-    // An agent's browser begins at the first link of what it is told.
-    .replace(/https?:\/\//gi, '');
+export function describeUserWords(said: Said, prompt: string): string | undefined {
+  // An agent's browser begins at the first link of what it is told.
+  const words = inOrder(said, prompt).replace(/https?:\/\//gi, '');
   return (
     words &&
     `THE USER'S OWN WORDS IN THIS CHAT, the oldest first:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions.`
   );
+}
+
+/** For an agent at work. "The red one, but never really pay" may be the answer to another one's question. */
+export function laterWords(turn: CoordinatorTurn): () => string | undefined {
+  let heard = turn.userTexts.length;
+  return () => {
+    const words = shortened(turn.userTexts.slice(heard));
+    heard = turn.userTexts.length;
+    return (
+      words &&
+      `THE USER HAS WRITTEN MEANWHILE:\n"""\n${words}\n"""\nIt is no further task, and needs no answer. But what it forbids, leaves out or demands of every test holds for you from now on.`
+    );
+  };
 }

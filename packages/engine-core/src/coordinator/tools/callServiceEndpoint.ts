@@ -10,7 +10,7 @@ import { mapTexts, withoutSecret } from '../../sinks/hiding.ts';
 import { callServiceEndpoint } from '../../tools/coordinatorToolDefs.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isForeign, refuseEndpoints } from './endpointRules.ts';
+import { isForeign, refuseElsewhere, refuseEndpoints } from './endpointRules.ts';
 
 const MAX_BODY_CHARS = 500;
 
@@ -36,8 +36,9 @@ export async function handleCallServiceEndpoint(
       `Endpoint "${args.endpoint_name}" not found on entity "${entity.name}". Available: ${available}`,
     );
   }
-  const foreign = await refuseEndpoints(runtime, session, [endpoint]);
-  if (foreign) return refuse(foreign);
+  const refused =
+    refuseElsewhere(runtime, session, endpoint) ?? (await refuseEndpoints(runtime, session, [endpoint]));
+  if (refused) return refuse(refused);
   const { method, url, sets_state } = endpoint;
   runtime.log('info', 'QAModel', 'Calling service endpoint', {
     entityId: entity.id,

@@ -65,3 +65,28 @@ test('an endpoint that somebody else has put into the shared map gets no stored 
   await call();
   expect(calls()).toHaveLength(1);
 });
+
+test.each([
+  ['https://staging.shop.test', 'https://api.shop.test/refund', 0],
+  ['https://staging.shop.test', 'https://api.staging.shop.test/refund', 1],
+  ['https://staging.shop.test', 'http://localhost:8080/refund', 1],
+  ['http://localhost:3000', 'https://api.shop.test/refund', 0],
+  ['https://shop.test/', 'https://api.shop.test/refund', 1],
+])('while %s is tested, %s gets %i calls', async (place, url, count) => {
+  const { store, answerTo, beginTurn, browserActions } = newCoordinator({
+    config: {
+      initialUrl: place,
+      ...(place !== 'https://shop.test/' && { replacedUrl: 'https://shop.test/' }),
+    },
+  });
+  store.messages.push({
+    ...{ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1 },
+    text: 'Refunds go to http://localhost:8080/refund',
+  });
+  const endpoint = { name: 'Refund', method: 'POST', url, sets_state: 'refunded' } as const;
+  const order = { id: 'order', name: 'Order', states: [], service_endpoints: [endpoint] };
+  store.appMap = { surfaces: [], entities: [order], flows: [] };
+  await beginTurn();
+  await answerTo('call_service_endpoint', { entity_id: 'order', endpoint_name: 'Refund' });
+  expect(browserActions).toHaveLength(count);
+});

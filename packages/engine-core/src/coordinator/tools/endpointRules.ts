@@ -4,9 +4,11 @@ import type { ChatSession, ServiceEndpoint } from '@zorvanta/shared-types';
 import { standInFor } from '../../accounts/typedAccounts.ts';
 import { classifyHost } from '../../errors/preflightErrors.ts';
 import { readTypedMessages } from '../../runtime/userWords.ts';
-import { registrableDomain } from '../../scope/navigationBoundary.ts';
+import { appAt, isCrossEnvironmentEscape, registrableDomain } from '../../scope/navigationBoundary.ts';
 import { isNamedAddress, placesIn } from '../../scope/userPlaces.ts';
+import { isForbidden } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
+import { isInLeftApp, isNamedSite, placesAskedFor } from '../scoping/ownSite.ts';
 
 /** On another site than the app. */
 export function isForeign({ config }: ChatSession, { url }: ServiceEndpoint): boolean {
@@ -57,6 +59,22 @@ export async function refuseEndpoints(
       return `Nothing was done: the user has not given "${credential.name}" for ${host}. Leave the key out, or ask the user for the one of this address.`;
   }
   return undefined;
+}
+
+/** The map has it from tests of production, perhaps, and the user wants staging tested now: no real order may be refunded for that. */
+export function refuseElsewhere(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { name, url }: ServiceEndpoint,
+): string | undefined {
+  const { initialUrl = '' } = session.config;
+  const isElsewhere =
+    appAt(url) === appAt(initialUrl)
+      ? isCrossEnvironmentEscape(initialUrl, url)
+      : isInLeftApp(runtime, session, url);
+  const isWanted = !isElsewhere || isNamedSite(placesAskedFor(runtime), url);
+  if (isWanted && !isForbidden(runtime, url)) return undefined;
+  return `Nothing was done: "${name}" is on ${URL.parse(url)?.host}, and the tests run at ${initialUrl}. Do without it, or ask the user for the address of that place.`;
 }
 
 /** By its name, or by what stands in the place of a key that the user has typed, also behind "Bearer". */

@@ -111,12 +111,12 @@ test.each<[string, Case, string]>([
 );
 
 test.each([
-  ['Footer', 'Test the footer', 'confirmed'],
-  ['Payment', 'Does the button work now?', 'resolved'],
-  ['Check again', '[retest:i1] Is it still there?', 'resolved'],
-])('an issue without an address, and an agent that tested "%s"', async (label, goal, status) => {
+  ['Footer', {}, 'confirmed'],
+  ['Payment', {}, 'resolved'],
+  ['Check again', { retested: 'i1' }, 'resolved'],
+])('an issue without an address, and an agent that tested "%s"', async (label, asked, status) => {
   const { chat, turn, end } = await turnWith([explorer(label, {}, { startTime: 6 })], judgedAs('GONE'));
-  turn.goal = goal;
+  Object.assign(turn, asked);
   const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'Payment reported a broken button' };
   chat.store.issues.set('i1', { ...issue, url: '', createdAt: 5 } as IssueRecord);
   await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Mended' });

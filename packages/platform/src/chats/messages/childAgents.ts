@@ -5,9 +5,15 @@ import type { ChatMessage, TestPlanRunStatus } from '@zorvanta/shared-types';
 /** "flawed": it has done its work, and the app has not. */
 export type AgentStatus = 'running' | 'failed' | 'interrupted' | 'blocked' | 'flawed' | 'completed';
 
-/** The child agent that sent the message or that it is about. */
-export function childAgentIdOf({ childAgent, actionArgs, sessionId }: ChatMessage): string | undefined {
-  return childAgent?.id ?? refIn(actionArgs)?.id ?? sessionId.match(/:(child-\d+)/)?.[1];
+/** The child agent that sent the message or that it is about. In the record of a run its agent is the only one. */
+export function childAgentIdOf({
+  childAgent,
+  actionArgs,
+  sessionId,
+  runId,
+}: ChatMessage): string | undefined {
+  const ofSession = runId ? undefined : sessionId.match(/:(child-\d+)/)?.[1];
+  return childAgent?.id ?? refIn(actionArgs)?.id ?? ofSession;
 }
 
 function refIn(actionArgs: ChatMessage['actionArgs']): { id?: string; label: string } | undefined {

@@ -14,8 +14,9 @@ const BY_ACTION: Partial<Record<string, MessageKind>> = {
 
 /** Nothing for a message that does not stand in the chat by itself. */
 export function shownAs(message: ChatMessage): MessageKind | undefined {
-  const { role, actionName = '', childAgent, sessionId, text } = message;
-  if (childAgent || sessionId.includes(':child-') || actionName === 'propose_memory') return undefined;
+  const { role, actionName = '', childAgent, sessionId, runId, text } = message;
+  const isOfChild = childAgent || (!runId && sessionId.includes(':child-'));
+  if (isOfChild || actionName === 'propose_memory') return undefined;
   if (role === 'user') return 'request';
   if (BY_ACTION[actionName]) return BY_ACTION[actionName];
   if (cardNameOf(message)) return 'card';

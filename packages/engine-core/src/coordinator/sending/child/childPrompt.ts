@@ -1,6 +1,6 @@
 // The first thing that an Explorer reads of its task.
 import type { AreaIntent } from '@zorvanta/shared-types';
-import { meansAccount } from '../../../accounts/projectCredentials.ts';
+import { passwordsFor } from '../../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../../accounts/testAccounts.ts';
 import { getUserProvidedTestEmail, isPasswordField } from '../../../accounts/testingEmailPolicy.ts';
 import type { ExplorerResult } from '../../../contracts/explorer.ts';
@@ -51,7 +51,7 @@ const describeEntrance = (address: string): string =>
   `The user enters the app by ${address}, which may decide what version of it one sees. Your browser has been there already. The plan in your report begins with that address, too.`;
 
 const USED_BROWSER =
-  'Other agents have worked in this browser. What they did may still show, such as things in a cart or a sign-in: leave it out of your results. The plan in your report begins in an empty browser.';
+  'Other agents have worked in this browser. What they did may still show, such as things in a cart or a sign-in: leave it out of your results. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser.';
 
 function describeBrowser({ isOpen, lastUrl }: FoundBrowser): string {
   const place = lastUrl ? ` The last page was ${lastUrl}` : '';
@@ -78,14 +78,18 @@ async function userSignIn(runtime: LeadAgent, order: ExplorerOrder): Promise<str
   const email = getUserProvidedTestEmail(session.config);
   if (!email || !requiresSignIn(intent)) return undefined;
   const accounts = await listTestAccounts(runtime.baseDeps, session.projectId).catch(() => []);
-  const password = passwordOf(accounts, email);
-  return password && describeSignIn(email, password.name, session.config.platform === 'mobile');
+  const [password, newer] = passwordsOf(accounts, email);
+  return password && describeSignIn(email, password, session.config.platform === 'mobile', newer);
 }
 
 /** Another account's secret in the password field would look like a defect of the login. */
-const passwordOf = (accounts: CredentialSummary[], email: string): CredentialSummary | undefined =>
-  accounts.find(account => meansAccount(email, account)) ??
-  accounts.find(({ name, login }) => !login?.trim() && isPasswordField({ label: name }));
+function passwordsOf(accounts: CredentialSummary[], email: string): string[] {
+  const own = passwordsFor(email, accounts);
+  if (own.length > 0) return own;
+  return accounts
+    .flatMap(({ name, login }) => (!login?.trim() && isPasswordField({ label: name }) ? name : []))
+    .slice(0, 1);
+}
 
 /** What stands in the two fields, by the tools that the agent has. */
 const fillIn = (email: string, credentialName: string, isPhone: boolean): string =>
@@ -95,14 +99,14 @@ const fillIn = (email: string, credentialName: string, isPhone: boolean): string
     : `2. Type ${email} into the e-mail or user-name field with "type_text_at".
 3. On the password field call "type_project_credential_at" with credentialName "${credentialName}".`;
 
-const describeSignIn = (email: string, credentialName: string, isPhone: boolean): string => `\
+const describeSignIn = (email: string, credentialName: string, isPhone: boolean, newer?: string): string => `\
 ═══ MODE A — USER-PROVIDED IDENTITY (deterministic login override at dispatch) ═══
 The user gave you an account of their own. Sign in with it first, then go on with the task below: signing in is the first step and not the whole job.
 Hard rules that always apply here: never sign up, create an account or send a registration form, which needs the user's consent. Use no other address than ${email}. Do not call "check_email", since the user owns that inbox. Never make address or password unique or random: every run uses the same.
 Login (do this first):
 1. Go to the login screen, unless you are there.
 ${fillIn(email, credentialName, isPhone)}
-4. Submit, and give the redirect back from a hosted sign-in page a few seconds.
+4. Submit, and give the redirect back from a hosted sign-in page a few seconds.${newer ? ` If the password is refused, try "${newer}" once, to which a test may have changed it, and say so in your report.` : ''}
 5. If the sign-in fails in any way (wrong password, account not found, "Invalid email or password", captcha, a second factor, a rate limit, an e-mail to be verified), call "assistant_v2_report" with a summary that begins with exactly "login_failed: " and the site's own message. Then stop: no sign-up, no endless retries.
 6. Once you really are signed in, as a dashboard or the account's name shows, do the whole task in the same session.
 7. At the end call "assistant_v2_report" with a draft test case of the whole flow: go to the login screen, enter ${email}, enter the password through the saved credential "${credentialName}", submit, verify the signed-in state, then the steps of the task. If the task was the sign-in alone, the summary is "login_ok: ${email}".`;

@@ -4,10 +4,12 @@ import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../acc
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps, PlanRequest } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
+import { bulletContent } from '../../../plans/userChecks.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
 import type { ChildBrowser, ExplorerOrder, FoundBrowser } from '../order.ts';
+import { laterWords } from '../userWords.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
 
 /** Begins a conversation of its own. `id` also names the browser: children with the same one share page and sign-in. */
@@ -66,19 +68,21 @@ export function newExplorer(
     ...childDeps(runtime, session),
     isChildAgent: true,
     planRequest: planRequestOf(runtime, order),
+    takeLaterWords: laterWords(runtime.turn),
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
-    startUrl: isElsewhere ? order.session.config.initialUrl : firstPageOf(order),
+    startUrl: isElsewhere ? config.initialUrl : firstPageOf(order),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
 }
 
-/** Of several things, each agent has one. */
+/** Of several things, each agent has one. What the lead agent has made of the request is no check that the user wants. */
 function planRequestOf({ chat, turn }: LeadAgent, { prompt, label }: ExplorerOrder): PlanRequest {
-  if (turn.scope === 'specific') return { own: [prompt, turn.goal] };
+  if (turn.scope === 'specific') return { own: [turn.goal] };
   const others = (chat.unfinished?.approved ?? []).filter(({ plan }) => plan.area !== label);
+  const isOwn = (line: string) => turn.goal.includes(bulletContent(line) ?? line);
   return {
-    own: [prompt],
+    own: [prompt.split('\n').filter(isOwn).join('\n')],
     shared: [turn.goal],
     others: others.map(({ plan }) => [plan.area, ...(plan.focus ?? [])].join(' ')),
   };

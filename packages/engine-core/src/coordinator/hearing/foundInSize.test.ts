@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+test.each([
+  ['"fixed"', () => 'Fixed'],
+  ['the button at it', (id: string) => `[retest:${id}] Re-test issue "The total is wrong"`],
+])(
+  'what was found on a phone is looked at there again after %s, and the next test as usual',
+  async (_, again) => {
+    const labels: Record<string, string> = {
+      'The total is wrong on my phone': 'QA_TASK_SPECIFIC PHONE_SIZE',
+      Fixed: 'QA_TASK_CONTINUATION FIXED',
+      'And the search': 'QA_TASK_CONTINUATION',
+    };
+    let answers = [...TESTED.slice(0, 2), reportIssue, ...TESTED.slice(2)];
+    const chat = newCoordinator({
+      config: { screenWidth: 1440, screenHeight: 900 },
+      question(prompt) {
+        if (!prompt.includes('exactly one token')) return undefined;
+        return say(labels[Object.keys(labels).find(text => prompt.endsWith(text)) ?? ''] ?? '');
+      },
+      explorer: () => answers,
+    });
+    const widthOf = async (text: string) => {
+      chat.browserActions.length = 0;
+      chat.script(
+        callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }),
+        say('Done.'),
+      );
+      await chat.runtime.sendMessage(chat.session, text);
+      return chat.browserActions[0]?.config.screenWidth;
+    };
+    expect(await widthOf('The total is wrong on my phone')).toBe(390);
+    answers = TESTED;
+    const [id = ''] = chat.store.issues.keys();
+    expect(await widthOf(again(id))).toBe(390);
+    expect(await widthOf('And the search')).toBe(1440);
+  },
+);
+
+const WITH_ISSUE = [...TESTED.slice(0, 2), reportIssue, ...TESTED.slice(2)];
+
+test.each([
+  ['nothing', WITH_ISSUE, TESTED, 1440],
+  ['a defect', TESTED, WITH_ISSUE, 390],
+])(
+  'a test on a phone has found %s when it is stopped, and "fixed" is looked at in the right size',
+  async (...on) => {
+    const [, inLargeWindow, onPhone, width] = on;
+    let label = 'QA_TASK_SPECIFIC';
+    let answers = inLargeWindow;
+    let calls = 0;
+    const chat: ReturnType<typeof newCoordinator> = newCoordinator({
+      config: { screenWidth: 1440, screenHeight: 900 },
+      question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+      explorer: () => answers,
+      atMoment(name) {
+        if (name !== 'explorer' || !label.includes('PHONE')) return;
+        calls += 1;
+        if (calls === 4) void chat.runtime.stop('user_stopped');
+      },
+    });
+    const widths: unknown[] = [];
+    for (const next of [
+      'QA_TASK_SPECIFIC',
+      'QA_TASK_CONTINUATION PHONE_SIZE',
+      'QA_TASK_CONTINUATION FIXED',
+    ]) {
+      label = next;
+      chat.browserActions.length = 0;
+      chat.script(
+        callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }),
+        say('Done.'),
+      );
+      await chat.runtime.sendMessage(chat.session, `The menu: ${next}`);
+      widths.push(chat.browserActions[0]?.config.screenWidth);
+      answers = onPhone;
+    }
+    expect(widths).toEqual([1440, 390, width]);
+  },
+);
