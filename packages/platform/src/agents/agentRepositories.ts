@@ -18,6 +18,7 @@ import { forAgents } from '../projects/planConfig.ts';
 import { changeTestPlanAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { isSharedProject, noteWritten, ownAddressOf, writtenAmong } from '../projects/written.ts';
 import { storeRun } from '../runs/runsUnderWay.ts';
+import { noteRunToShare } from '../runs/sharedPictures.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 
@@ -89,6 +90,7 @@ export const agentRepositories = {
     async upsert(run) {
       await admit(run);
       await storeRun(run);
+      if (run.status !== 'running') noteRunToShare(run.id);
     },
   },
   authorship: {

@@ -11,6 +11,7 @@ import { storeRun } from '../runs/runsUnderWay.ts';
 import { shareLatePictures } from '../runs/sharedPictures.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
 import { getPlatform, setPlatform } from '../services/platformServices.ts';
+import { agentRepositories } from './agentRepositories.ts';
 import { picturesFor, shareIssuePictures } from './issuePictures.ts';
 
 const times = { createdAt: 1, updatedAt: 1 };
@@ -80,12 +81,8 @@ test('pictures of a run that was made while the service was away are sent when i
   const picture = { type: 'message', projectId: 'p1', sessionId: 'away', messageId: 'look' } as const;
   await getPlatform().imageStorage.save({ ...picture, base64: btoa('picture') });
   stand.disturb = () => Promise.reject(new Error('There is no network'));
-  await storeRun({ ...run, status: 'passed', messages: [look] });
-  const sink = getTelemetrySink();
-  const session = { ts: 1, sessionId: 'away' };
-  sink.emit({ ...session, kind: 'session_start', sessionMeta: { projectId: 'p1' } as never });
-  sink.emit({ ...session, kind: 'session_end', status: 'completed', endKind: 'completed' });
-  await expect.poll(() => stand.requests).toContain('POST /api/analytics/upload-image');
+  // Its window may be closed before anything is reported.
+  await agentRepositories.testPlanV2RunRepo.upsert({ ...run, status: 'passed', messages: [look] });
 
   stand.disturb = () => undefined;
   await shareLatePictures();

@@ -11,11 +11,16 @@ import { runsByChat } from './runsUnderWay.ts';
 /** By id: ended runs of which the web service may still lack pictures. It may have been away. */
 const runsToShareAtom = durableRecordsAtom<true>('runsToShare');
 
+/** As soon as it has ended: its window may be closed before the service has answered anything. */
+export function noteRunToShare(runId: string): void {
+  if (getWebClient()) appStore.set(runsToShareAtom, runs => ({ ...runs, [runId]: true }));
+}
+
 /** For the chat of a run that has ended. Never fails: the run is complete without it. */
 export async function noteRunPictures(sessionId: string, addresses: PictureAddresses): Promise<void> {
   const runId = runsByChat.get(sessionId);
   if (!runId) return;
-  appStore.set(runsToShareAtom, runs => ({ ...runs, [runId]: true }));
+  noteRunToShare(runId);
   await noteAddresses(runId, addresses);
   await shareLatePictures();
 }

@@ -7,6 +7,7 @@ import type { CloudEntityAdapter } from './cloudEntityAdapter.ts';
 import { holdingChanges } from './entityLocks.ts';
 import { userOf } from './entityRequests.ts';
 import { changedFields, isSame, layOver } from './mergeChange.ts';
+import { knownBase } from './outgoingChange.ts';
 import { isPeoplesField } from './peoplesFields.ts';
 import {
   type Entity,
@@ -102,9 +103,11 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   /** Null when they end with its deletion. */
   #withChanges(record: T | null, changes: readonly SyncOutboxEntry[]): T | null {
-    return changes.reduce<T | null>((shown, { payload, base }) => {
+    return changes.reduce<T | null>((shown, change) => {
+      const { payload, base } = change;
       if (!payload) return null;
-      const changed = shown && base ? layOver(shown as unknown as StoredFields, base, payload) : payload;
+      const stored = shown as unknown as StoredFields | null;
+      const changed = stored && base ? layOver(stored, knownBase(change, stored), payload) : payload;
       return wholeRecord(this.#entityPath, changed as unknown as T);
     }, record);
   }

@@ -94,7 +94,10 @@ function withoutChange(
 }
 
 /** What the change was made from. What an earlier attempt has put there is nobody else's, if it has arrived. */
-function knownBase({ base, payload, sent }: RecordChange, newest: StoredFields): Partial<StoredFields> {
+export function knownBase(
+  { base, payload, sent }: RecordChange,
+  newest: StoredFields,
+): Partial<StoredFields> {
   const attempts = Object.entries(sent ?? {});
   const arrived = attempts.filter(([field, values]) =>
     values.some((_, attempt) =>

@@ -828,3 +828,24 @@ test.each([
   expect(storedPlan()).toMatchObject({ title: 'Buy two lamps', labels: ['l1'] });
   expect(textsOf(storedPlan())).toEqual(['Search a lamp']);
 });
+
+test('what the user takes back is gone at once, though the answer to it got lost', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  const { afterAnswer } = stand;
+  stand.afterAnswer = ({ method }) => {
+    if (method !== 'PUT') return;
+    stand.afterAnswer = afterAnswer;
+    stand.disturb = asked => (asked.method === 'PUT' ? json({ error: 'Too busy' }, 503) : undefined);
+    throw new Error('The answer got lost');
+  };
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['l1'] }));
+  await nothingIsSent();
+  await data.testPlans.list({ projectId: 'p1' });
+  await pause(200);
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: [] }));
+  const list = await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, title: 'Buy two lamps' }));
+  await comeBack();
+  expect(list[0]?.labels).toEqual([]);
+  expect(storedPlan()).toMatchObject({ title: 'Buy two lamps', labels: [] });
+});
