@@ -701,18 +701,19 @@ test('a run stays ended when the service still handles its beginning, on which t
   const run = { ...times, id: 'run', projectId: 'p1', testPlanId: 'plan', sessionId: 'chat' };
   const batch = { ...times, id: 'batch', projectId: 'p1', mode: 'sequential' } as const;
   const begun = { test: { ...run, status: 'running' }, batch: { ...batch, status: 'running' } };
+  const runs = () => stand.records.all('test-plan-runs');
   comesLate('test-plan-runs', begun.test);
   await data.testPlanRuns.upsert({ ...run, status: 'passed' });
-  await expect.poll(() => stand.records.all('test-plan-runs')).toEqual([begun.test]);
+  await expect.poll(runs).toEqual([begun.test]);
+  await expect.poll(runs).toMatchObject([{ status: 'passed' }]);
+  // By the clock of somebody who wants to use the project, the run was lost.
+  annaPuts('test-plan-runs', { ...begun.test, status: 'error', errorMessage: 'Its machine was closed' });
+  await expect.poll(runs).toMatchObject([{ status: 'passed' }]);
+  expect(runs()[0]).not.toHaveProperty('errorMessage');
   comesLate('batch-runs', begun.batch);
   await data.batchRuns!.upsert({ ...batch, status: 'completed' });
   await expect.poll(() => stand.records.all('batch-runs')).toEqual([begun.batch]);
-  const ends = () => ['test-plan-runs', 'batch-runs'].flatMap(kind => stand.records.all(kind as Kind));
-  await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
-  // By the clock of somebody who wants to use the project, the run was lost.
-  annaPuts('test-plan-runs', { ...begun.test, status: 'error', errorMessage: 'Its machine was closed' });
-  await expect.poll(ends).toMatchObject([{ status: 'passed' }, { status: 'completed' }]);
-  expect(ends()[0]).not.toHaveProperty('errorMessage');
+  await expect.poll(() => stand.records.all('batch-runs')).toMatchObject([{ status: 'completed' }]);
 });
 
 test.each([
