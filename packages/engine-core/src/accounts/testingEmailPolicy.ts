@@ -1,6 +1,5 @@
 // Which e-mail address a session's agents sign up with, and when it takes the place of an address they type.
 // Nothing here calls `extractFirstEmail`.
-
 import type { SessionConfig, TestingEmailPolicy } from '@zorvanta/shared-types';
 import { credentialGuardEnabled } from '../ground/featureFlags.ts';
 import { newTimestamp, type TokenValues } from '../ground/textTokens.ts';
