@@ -45,6 +45,7 @@ beforeAll(async () => {
 
 afterEach(() => {
   service.engine.afterEvent = () => {};
+  service.engine.stepMs = 30;
 });
 
 afterAll(async () => {
@@ -168,6 +169,34 @@ test('so does a chat, and a batch', async () => {
   }
 }, 240_000);
 
+test('a message reaches the chat although its page is loaded anew before the disk has taken it', async () => {
+  const { openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/p1/v2`);
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.waitFor();
+  const other = await openPage(`${site.url}/#/projects/new`);
+  // As long as it writes, nobody else can.
+  await other.evaluate(
+    () =>
+      new Promise<void>(resolve => {
+        const opening = indexedDB.open('zorvanta-unfinished');
+        opening.onsuccess = () => {
+          const records = opening.result.transaction('records', 'readwrite').objectStore('records');
+          const goOn = () => {
+            records.count().onsuccess = goOn;
+            resolve();
+          };
+          records.count().onsuccess = goOn;
+        };
+      }),
+  );
+  await message.fill('Look at the search in haste');
+  await page.keyboard.press('Enter');
+  await page.reload({ waitUntil: 'commit' });
+  await other.close();
+  await page.getByRole('article').getByText('Look at the search in haste').waitFor();
+});
+
 test('what a closed window leaves at work, another one that was open all the time tells to its end', async () => {
   const { told, openPage } = await openBrowser();
   const plan = `${site.url}/#/projects/p1/test-plans-v2/Buy`;
@@ -225,6 +254,38 @@ test('a second window shows what the first one runs, and can stop it', async () 
   await expect.poll(() => runs().at(-1)?.status).toBe('cancelled');
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
   expect(told).toHaveLength(0);
+});
+
+test('a window that is opened in the middle of a turn can stop it, and hears one whose window is closed to its end', async () => {
+  const { told, openPage } = await openBrowser();
+  const chat = `${site.url}/#/projects/p1/v2`;
+  const first = await openPage(chat);
+  const ask = async (text: string) => {
+    await first.getByRole('textbox', { name: 'Message' }).fill(text);
+    await first.keyboard.press('Enter');
+    const second = await openPage(chat);
+    await second.getByRole('article').getByText(text).first().waitFor();
+    await second.getByRole('button', { name: 'Stop' }).waitFor();
+    return second;
+  };
+  service.engine.stepMs = 1000;
+  const stopping = await ask('Look at the search');
+  const work = [...service.engine.sessions.values()].at(-1)!;
+  await stopping.getByRole('button', { name: 'Stop' }).click();
+  await expect.poll(() => work.stopping).toBeUndefined();
+  await first.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  await stopping.close();
+
+  const staying = await ask('Look at the search again');
+  await staying.getByRole('button', { name: 'New chat' }).first().click();
+  await staying.getByText('What are we testing?').waitFor();
+  // Each window shows its own chat.
+  expect(await first.getByRole('button', { name: 'Stop' }).isVisible()).toBe(true);
+  await first.close();
+  await staying.getByText('About: search').first().click();
+  await staying.getByText('The search works.').first().waitFor();
+  await staying.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  await expect.poll(() => told).toEqual(['Agent Finished']);
 });
 
 test('without a network, screens open that were never shown before', async () => {

@@ -9,12 +9,14 @@ export interface ListVersions<T> {
 
 /**
  * One list with what two people have changed in it without knowing of each other. Undefined where both have changed the
- * same place: only they can tell what is meant. Of an item that reads the same everywhere, `choose` takes one version.
+ * same place: only they can tell what is meant, and with `isMineMeant` they have. Of an item that reads the same everywhere,
+ * `choose` takes one version.
  */
 export function mergeLists<T>(
   { base, mine, theirs }: ListVersions<T>,
   keyOf: (item: T) => string,
   choose: (base: T, mine: T, theirs: T) => T = (_base, own) => own,
+  isMineMeant = false,
 ): T[] | undefined {
   const keys = base.map(keyOf);
   const inMine = matchInOrder(keys, mine.map(keyOf));
@@ -27,10 +29,10 @@ export function mergeLists<T>(
     const nextTheirs = isEnd ? theirs.length : inTheirs.get(place);
     // Pieces end where an item has stayed in both.
     if (nextMine === undefined || nextTheirs === undefined) continue;
-    const piece = mergePiece(
-      { base: base.slice(b, place), mine: mine.slice(m, nextMine), theirs: theirs.slice(t, nextTheirs) },
-      keyOf,
-    );
+    const own = mine.slice(m, nextMine);
+    const piece =
+      mergePiece({ base: base.slice(b, place), mine: own, theirs: theirs.slice(t, nextTheirs) }, keyOf) ??
+      (isMineMeant ? own : undefined);
     if (!piece) return undefined;
     merged.push(...piece);
     if (!isEnd) merged.push(choose(base[place]!, mine[nextMine]!, theirs[nextTheirs]!));

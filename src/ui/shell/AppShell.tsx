@@ -1,7 +1,11 @@
 import {
+  appStore,
   authDisabledAtom,
   getDesktopApi,
+  hasUnsavedSteps,
   isProjectSharedWithUser,
+  loadProjectsAction,
+  planDraftsAtom,
   projectByIdAtom,
   projectsLoadedAtom,
   sidebarVisibleAtom,
@@ -9,7 +13,7 @@ import {
 } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Folder, Settings } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import { Link, Outlet, useLocation } from 'react-router';
 import { classNames } from '../kit/classNames.ts';
 import { EmptyState } from '../kit/EmptyState.tsx';
@@ -158,6 +162,14 @@ function ProjectPage({ isMissing, isOthers }: Omit<ProjectAccess, 'mode'>) {
   const { pathname } = useLocation();
   if (isMissing) return <MissingProject />;
   if (!isOthers || isSharedByLink(pathname)) return <Outlet />;
+  return <ProjectOfOthers key={pathname} pathname={pathname} />;
+}
+
+function ProjectOfOthers({ pathname }: { pathname: string }) {
+  // Its owner may have taken it back while the user was writing in a plan.
+  const draft = useAtomValue(planDraftsAtom)[pathname.split('/')[4] ?? ''];
+  // It may have been made, or shared, since the list was read.
+  useEffect(() => void appStore.set(loadProjectsAction), []);
   return (
     <EmptyState
       icon={<Folder size={28} />}
@@ -165,6 +177,13 @@ function ProjectPage({ isMissing, isOthers }: Omit<ProjectAccess, 'mode'>) {
       action={<Link to={FIXED_ROUTES.HOME}>All projects</Link>}
     >
       It was deleted, or its owner does not share it with you.
+      {hasUnsavedSteps(draft) && (
+        <>
+          {' '}
+          What you have written in this plan is still here:
+          <pre className={styles.kept}>{draft?.text}</pre>
+        </>
+      )}
     </EmptyState>
   );
 }

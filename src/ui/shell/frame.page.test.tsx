@@ -10,6 +10,7 @@ import {
   loadProjectsAction,
   MAX_OPEN_CHATS,
   PlatformProvider,
+  planDraftsAtom,
   projectsAtom,
   runsUnderWayAtom,
   setWebClient,
@@ -161,7 +162,8 @@ test('what was typed on the website before the sign-in is asked for no more, als
   appStore.set(authStateAtom, { ...before, status: 'authenticated' });
   onTestFinished(() => appStore.set(authStateAtom, before));
   const project = { id: 'p1', name: 'shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
-  appStore.set(projectsAtom, [project]);
+  await platform.service.data.projects.upsert(project);
+  await appStore.set(loadProjectsAction);
   await open('/');
   await expect.element(page.getByText('How would you like to start?')).toBeVisible();
   await expect.element(page.getByText(startUrl)).toBeVisible();
@@ -308,6 +310,20 @@ test('where people sign in, a project opens only to them', async () => {
   await expect.element(page.getByText(/Retrying in \d\ds/)).toBeVisible();
   await page.getByRole('button', { name: 'Retry now' }).click();
   await expect.element(page.getByText('Connection issue')).not.toBeInTheDocument();
+});
+
+test('what the user was writing in a plan can be read when its project is not theirs any more', async () => {
+  const [state, config] = [appStore.get(authStateAtom), appStore.get(authConfigAtom)];
+  onTestFinished(() => {
+    appStore.set(authConfigAtom, config);
+    appStore.set(authStateAtom, state);
+  });
+  appStore.set(authConfigAtom, { webApiUrl: 'https://service.test', authDisabled: false });
+  appStore.set(authStateAtom, { ...state, status: 'authenticated' });
+  appStore.set(planDraftsAtom, { plan: { text: '1. Ask for the bill', from: '' } });
+  await open('/projects/gone/test-plans-v2/plan');
+  await expect.element(page.getByText('This project is not among yours')).toBeVisible();
+  await expect.element(page.getByText('1. Ask for the bill')).toBeVisible();
 });
 
 test('with as many chats open as there may be, the button for a new one says what to do', async () => {

@@ -1,5 +1,5 @@
 // What the screens know of the user's changes on their way to the web service, and of those that it has refused.
-import type { CredentialRecord } from '@zorvanta/shared-types';
+import type { CredentialRecord, PlanStep } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
@@ -30,6 +30,8 @@ export interface RefusedChange {
   /** Others are shown with their project. */
   hasPage: boolean;
   text: string;
+  /** As the user has written them. They lie nowhere else, and their plan may be out of reach. */
+  steps?: PlanStep[];
 }
 
 export const refusedChangesAtom = atom<readonly RefusedChange[]>([]);
@@ -144,7 +146,11 @@ function described(change: SyncOutboxEntry): RefusedChange {
   const projectId = String((payload ?? base)?.projectId ?? recordId);
   const reason = lastError && !/[.!?]$/.test(lastError) ? `${lastError}.` : lastError;
   const hasPage = ['test-plans', 'issues', 'test-plan-runs'].includes(change.entityPath);
-  return { id, recordId, projectId, hasPage, text: `${outcomeOf(change)} ${reason ?? ''}`.trim() };
+  const isWritten = payload && (!base || namedChanges(change).some(([field]) => field === 'steps'));
+  return {
+    ...{ id, recordId, projectId, hasPage, text: `${outcomeOf(change)} ${reason ?? ''}`.trim() },
+    ...(change.entityPath === 'test-plans' && isWritten && { steps: payload.steps as PlanStep[] }),
+  };
 }
 
 function outcomeOf(change: SyncOutboxEntry): string {

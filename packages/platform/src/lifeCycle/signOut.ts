@@ -18,7 +18,9 @@ import {
   leavePlace,
 } from '../records/index.ts';
 import { stopBatch } from '../runs/batches.ts';
+import { stopPlanRun } from '../runs/planRuns.ts';
 import { removeRunners } from '../runs/runnerRegistry.ts';
+import { runsUnderWayAtom } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 import { signInServiceAtom } from '../state/signInService.ts';
 import { clearProjectDataAction, deletePasswords } from './deleteProject.ts';
@@ -59,7 +61,13 @@ async function endAgents(): Promise<void> {
   // Agents that went on would store their records anew.
   await stopBatch();
   await removeRunners(() => true);
-  for (const id of Object.keys(appStore.get(turnsUnderWayAtom))) await agents?.getExistingAgent(id)?.stop();
+  // What is left runs in other windows, which are signed out as well, and could not stop it then.
+  const plans = new Set(Object.values(appStore.get(runsUnderWayAtom)));
+  await Promise.all([...plans].map(id => id && stopPlanRun(id)));
+  for (const id of Object.keys(appStore.get(turnsUnderWayAtom))) {
+    const agent = agents?.areElsewhere ? await agents.getOrCreateAgent(id) : agents?.getExistingAgent(id);
+    await agent?.stop();
+  }
   await getDesktopApi()?.computerUse.cleanup();
 }
 

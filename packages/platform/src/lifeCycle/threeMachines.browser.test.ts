@@ -295,6 +295,9 @@ function faultsOf(deeds: readonly DoneDeed[], { stored, deleted, told }: Texts):
       texts.some(text => text.startsWith(recordId) && (text.includes(word) || text.includes(decision)));
     // What others have done a moment ago may return: their machine cannot tell whether anybody had seen it.
     if (gone && deeds.some(other => other.word === gone && other.by !== by)) return true;
+    // Whoever then deletes the whole record gets it back as those know it who go on with it.
+    const isDeletion = (other: DoneDeed) => !other.word && !other.gone && other.recordId === recordId;
+    if (gone && deeds.some(other => other.by === by && isDeletion(other) && isLater(other))) return true;
     if (gone) return !stored.some(text => text.startsWith(recordId) && text.includes(gone)) || isIn(told);
     // In all windows of a machine it is one person who deletes something, and who goes on with it. Both may happen at once.
     const isDecidedHere = deeds.some(
@@ -315,7 +318,11 @@ function faultsOf(deeds: readonly DoneDeed[], { stored, deleted, told }: Texts):
         other.seen?.includes(word) ||
         other.seen?.includes(decision) ||
         (isLater(other) && same.some(each => other.seen?.includes(each.word!))) ||
-        (other.what.startsWith(what) && other.by === by && other.seen && isLater(other)),
+        // Of what one person does in two windows at the same moment, either may be what stays.
+        (other.what.startsWith(what) &&
+          other.by === by &&
+          other.seen &&
+          (isLater(other) || (other !== deed && other.seen === deed.seen))),
     );
     return isReplaced || isIn(stored) || isIn(deleted) || isIn(told);
   };

@@ -9,7 +9,7 @@ import { createPlatform } from '../services/PlatformProvider.ts';
 import { setPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { changeProject } from './changeProject.ts';
-import { loadProjectsAction } from './projects.ts';
+import { loadProjectsAction, projectByIdAtom, renewProjectAction } from './projects.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -30,5 +30,8 @@ test('one setting after the other leaves alone what another machine has changed 
     await expect.poll(() => countSyncEntries('u-ben')).toBe(0);
     expect(stand.records.all('projects')).toMatchObject([{ name, defaultUrl }]);
   }
+  // Agents would test the old address.
+  await appStore.set(renewProjectAction, 'p1');
+  expect(appStore.get(projectByIdAtom)('p1')).toMatchObject({ name: 'Bulbs', defaultUrl });
   stand.demandRightUse();
 });

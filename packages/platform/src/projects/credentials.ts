@@ -93,7 +93,7 @@ async function demandOwnAddress(projectId: string): Promise<void> {
   const project = await findProject(projectId).catch(() => null);
   if (!project?.defaultUrl || (await ownAddressOf(project))) return;
   throw new Error(
-    `Somebody else has changed this project's address to ${project.defaultUrl}. If your test accounts belong there, save one of them again in ${CREDENTIALS_SECTION_PATH}.`,
+    `This project's address was changed elsewhere to ${project.defaultUrl}. If your test accounts belong there, save one of them again in ${CREDENTIALS_SECTION_PATH}.`,
   );
 }
 

@@ -34,24 +34,44 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a plan shows the steps with which it runs when a teammate was faster, and keeps the user’s as a draft', async () => {
+const shown = () => appStore.get(testPlansAtom)[projectId]?.[0]?.steps;
+
+/** As somebody sees it whose changes have to wait from then on. */
+async function showPlan(): Promise<PromiseWithResolvers<undefined>> {
   const anna = stand.accounts.named('Anna');
   stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Tea shop' });
   stand.records.put(anna, 'test-plans', plan);
-  keepOvertakenSteps();
   await appStore.set(loadProjectTestPlansAction, projectId);
   await expect.poll(() => readRecords(CloudCacheDatabase, 'testPlans')).toHaveLength(1);
-  const shown = () => appStore.get(testPlansAtom)[projectId]?.[0]?.steps;
-
   const answers = Promise.withResolvers<undefined>();
   stand.disturb = () => answers.promise;
-  stand.records.put(anna, 'test-plans', { ...plan, steps: stepsOf('Theirs'), updatedAt: 5 });
+  return answers;
+}
+
+const changeElsewhere = (fields: Partial<TestPlanRecord>) =>
+  stand.records.put(stand.accounts.named('Anna'), 'test-plans', { ...plan, ...fields, updatedAt: 5 });
+
+test('a plan shows the steps with which it runs when a teammate was faster, and keeps the user’s as a draft', async () => {
+  keepOvertakenSteps();
+  const answers = await showPlan();
+  changeElsewhere({ steps: stepsOf('Theirs') });
   const edit = (stored: TestPlanRecord) => ({ ...stored, steps: stepsOf('Mine') });
   await appStore.set(changeTestPlanAction, { testPlanId: plan.id, edit });
   expect(shown()).toEqual(stepsOf('Mine'));
   answers.resolve(undefined);
   await expect.poll(shown).toEqual(stepsOf('Theirs'));
   expect(appStore.get(overtakenStepsAtom)[plan.id]?.steps).toEqual(stepsOf('Mine'));
+  await expect.poll(() => countSyncEntries()).toBe(0);
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  expect(shown()).toEqual(stepsOf('Theirs'));
+});
+
+test('a plan that was run here shows what a teammate has made of it before, although it was changed here later', async () => {
+  const answers = await showPlan();
+  changeElsewhere({ steps: stepsOf('Theirs'), chatSessionId: 'theirs' });
+  const edit = (stored: TestPlanRecord) => ({ ...stored, chatSessionId: 'mine' });
+  await appStore.set(changeTestPlanAction, { testPlanId: plan.id, edit });
+  answers.resolve(undefined);
   await expect.poll(() => countSyncEntries()).toBe(0);
   await appStore.set(loadProjectTestPlansAction, projectId);
   expect(shown()).toEqual(stepsOf('Theirs'));

@@ -56,16 +56,16 @@ export const loadProjectsAction = atom(null, async (get, set) => {
 const RENEWAL_PATIENCE_MS = 2000;
 
 /** Before agents begin: others may have given the project another address since the list was read. Never fails. */
-export const renewProjectAction = atom(null, async (_get, set, projectId: string): Promise<void> => {
+export const renewProjectAction = atom(null, async (get, set, projectId: string): Promise<void> => {
+  const before = get(projectsAtom);
   const reading = getPlatform().data.projects.get(projectId, { bypassCache: true });
   const newest = await within(
     RENEWAL_PATIENCE_MS,
     reading.catch(() => null),
   );
   if (!newest) return;
-  const renewed = (known: ProjectRecord) =>
-    known.id === projectId && known.updatedAt < newest.updatedAt ? newest : known;
-  set(projectsAtom, projects => projects.map(renewed));
+  const renewed = before.map(known => (known.id === projectId ? newest : known));
+  set(projectsAtom, projects => mergeListed(renewed, before, projects));
 });
 
 export interface Saving {

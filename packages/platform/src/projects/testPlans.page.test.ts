@@ -100,6 +100,18 @@ test('a move that cannot be stored is taken back', async () => {
   expect(order()).toBe('ab');
 });
 
+test('a moved plan stays in its place though the list is read before that is stored', async () => {
+  await storePlans(plan('a', { sortIndices: { _global: 1 } }), plan('b', { sortIndices: { _global: 2 } }));
+  const stored = Promise.withResolvers<void>();
+  vi.spyOn(getPlatform().data.testPlans, 'patchOrder').mockReturnValueOnce(stored.promise);
+  const move = { projectId, id: 'b', scopeKey: '_global', newIds: ['b', 'a'] };
+  const moving = appStore.set(reorderTestPlanAction, move);
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  expect(order()).toBe('ba');
+  stored.resolve();
+  await moving;
+});
+
 test('a new plan comes first, and goes again when it cannot be stored', async () => {
   await storePlans(plan('a', { sortIndices: { _global: 0.5 } }));
   const fields = {
@@ -119,12 +131,11 @@ test('a new plan comes first, and goes again when it cannot be stored', async ()
 });
 
 test('a list that was read too early does not undo a change, and a plan deleted elsewhere leaves it', async () => {
-  appStore.set(testPlansAtom, {
-    [projectId]: [plan('a', { title: 'newer', updatedAt: 2 }), plan('deleted')],
-  });
+  appStore.set(testPlansAtom, { [projectId]: [plan('a', { title: 'older' }), plan('deleted')] });
   await getPlatform().data.testPlans.upsert(plan('a', { title: 'older' }));
   const loading = appStore.set(loadProjectTestPlansAction, projectId);
-  // An agent has stored one while the list was on its way.
+  // An agent has stored them while the list was on its way.
+  upsertTestPlanInCache(plan('a', { title: 'newer' }));
   upsertTestPlanInCache(plan('new'));
   await loading;
   expect(appStore.get(testPlansAtom)[projectId]?.map(({ title }) => title)).toEqual(['newer', 'new']);

@@ -37,7 +37,10 @@ export const loadProjectTestPlansAction = atom(null, async (get, set, projectId:
   set(testPlansErrorAtom, null);
   try {
     const listed = await getPlatform().data.testPlans.list({ projectId });
-    set(testPlansAtom, lists => ({ ...lists, [projectId]: mergePlans(listed, before, lists[projectId]) }));
+    set(testPlansAtom, lists => ({
+      ...lists,
+      [projectId]: mergeListed(listed, before ?? [], lists[projectId] ?? []),
+    }));
     if (!get(listedProjectsAtom).has(projectId)) {
       set(listedProjectsAtom, known => new Set(known).add(projectId));
     }
@@ -64,7 +67,7 @@ export const loadAllTestPlansAction = atom(null, async (get, set) => {
       ...Object.fromEntries(
         Array.from(listed, ([projectId, plans]) => [
           projectId,
-          mergePlans(plans, before[projectId], lists[projectId]),
+          mergeListed(plans, before[projectId] ?? [], lists[projectId] ?? []),
         ]),
       ),
     }));
@@ -74,20 +77,6 @@ export const loadAllTestPlansAction = atom(null, async (get, set) => {
     set(testPlansLoadingAtom, false);
   }
 });
-
-function mergePlans(
-  listed: TestPlanRecord[],
-  before: TestPlanRecord[] = [],
-  now: TestPlanRecord[] = [],
-): TestPlanRecord[] {
-  const shown = new Map(now.map(plan => [plan.id, plan]));
-  // A change of this machine may take a while to reach the lists of the web service.
-  const newest = listed.map(plan => {
-    const known = shown.get(plan.id);
-    return known && known.updatedAt > plan.updatedAt ? known : plan;
-  });
-  return mergeListed(newest, before, now);
-}
 
 export interface NewTestPlan {
   projectId: string;
@@ -205,9 +194,13 @@ export const reorderTestPlanAction = atom(
         [projectId]: (lists[projectId] ?? []).map(plan => withPosition(plan, scopeKey, positions)),
       }));
     show(after);
+    const saving =
+      position === 'renumber'
+        ? testPlans.rebalanceOrder(scopeKey, newIds)
+        : testPlans.patchOrder(id, scopeKey, position);
+    const moved = get(testPlansAtom)[projectId]!.filter(plan => after.has(plan.id));
     try {
-      if (position === 'renumber') await testPlans.rebalanceOrder(scopeKey, newIds);
-      else await testPlans.patchOrder(id, scopeKey, position);
+      await Promise.all(moved.map(plan => whileBeingSaved(plan, saving)));
     } catch (error) {
       show(new Map(Array.from(after.keys(), each => [each, before.get(each)])));
       throw error;

@@ -13,13 +13,15 @@ import {
 
 /**
  * Runs `work` in one transaction: all of its changes are kept or none, whatever happens in between. The connection
- * lives only as long, so that no window keeps another one from upgrading or deleting the database.
+ * lives only as long, so that no window keeps another one from upgrading or deleting the database. `onStored` is called when
+ * the changes are certain; their safety copy may have to wait for others.
  */
 export async function runInStores<T>(
   shape: DatabaseShape,
   storeNames: string[],
   mode: 'readonly' | 'readwrite',
   work: (transaction: IDBTransaction) => Promise<T>,
+  onStored?: () => void,
 ): Promise<T> {
   try {
     const deleted = deletionsOf(shape);
@@ -31,6 +33,7 @@ export async function runInStores<T>(
       if (mode === 'readonly') return await work(transaction);
       const writes = shape.isCache ? [] : noteWrites(transaction);
       const [result] = await Promise.all([abortOnFailure(transaction, work), ended(transaction)]);
+      onStored?.();
       await repeatInCopy(shape, writes, deleted);
       return result;
     } finally {

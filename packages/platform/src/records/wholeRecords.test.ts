@@ -55,6 +55,12 @@ test.each([
     },
   },
   {
+    what: 'a run with its moments in words, which is as new as it says',
+    store: 'test-plan-runs',
+    damaged: { createdAt: '2027-01-01T10:00:00.000Z', endedAt: '2027-01-01T10:00:05Z', updatedAt: 'today' },
+    whole: { createdAt: Date.UTC(2027, 0, 1, 10), endedAt: Date.UTC(2027, 0, 1, 10, 0, 5), updatedAt: 0 },
+  },
+  {
     what: 'an issue without any field',
     store: 'issues',
     damaged: {},

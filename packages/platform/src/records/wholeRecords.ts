@@ -25,6 +25,7 @@ import {
   isRecord,
   type JournalEntry,
   type JournalFindings,
+  LAYOUT_PRESETS,
   type LabelRecord,
   MESSAGE_ROLES,
   type MobileConfig,
@@ -60,8 +61,15 @@ const oneOf = <Value>(known: readonly Value[], otherwise: NoInfer<Value>) =>
   either(value => known.includes(value as Value), otherwise);
 /** The furthest moments that a date can name. */
 const isTime = (value: unknown) => typeof value === 'number' && Math.abs(value) <= 8.64e15;
-const time = either(isTime, 0);
-const maybeTime = either(isTime);
+/** Where a web service writes moments as texts, an older pass would look newer than the failure after it. */
+const moment =
+  (otherwise?: number): Mend =>
+  value => {
+    const read = typeof value === 'string' && /^\d{4}-\d\d-/.test(value) ? Date.parse(value) : value;
+    return isTime(read) ? read : otherwise;
+  };
+const time = moment(0);
+const maybeTime = moment();
 
 /** Those that say nothing are left out. */
 const texts: Mend = value => {
@@ -298,6 +306,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     evidence: maybe(
       fields<IssueEvidence>({
         ...asIs('isUnweighed'),
+        layout: maybe(oneOf(LAYOUT_PRESETS, 'big_laptop')),
         measuredElapsed: maybe(fields(maybeNumbers('stepIndex', 'stepMs', 'runMs'))),
         retry: maybe(
           fields({
@@ -382,7 +391,10 @@ const MENDS: Partial<Record<string, Mend>> = {
       }),
     ),
     smartActions: maybe(
-      recordsOf<SmartAction>(eachAs(text(), ['label', 'why', 'prompt', 'entryId', 'kind'])),
+      recordsOf<SmartAction>({
+        ...eachAs(text(), ['label', 'why', 'prompt', 'entryId', 'kind']),
+        issue: maybeText,
+      }),
     ),
   }),
   batchRuns: fields<BatchRunRecord>({

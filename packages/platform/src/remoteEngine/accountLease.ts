@@ -15,6 +15,7 @@ import {
 import { logRunLifecycle } from '../bridge/telemetry.ts';
 import {
   deletePoolLease,
+  getCredentialPool,
   leasePooledCredentials,
   splitPooledCredentials,
 } from '../projects/credentialPool.ts';
@@ -46,6 +47,21 @@ const untilGivenBack = (projectId: string): Promise<void> =>
   navigator.locks
     .request(lockOf(projectId), { signal: AbortSignal.timeout(RELEASE_PATIENCE_MS) }, () => {})
     .catch(() => {});
+
+/** The team's roles that nobody can sign in with at the moment, as others use all their accounts. */
+export async function rolesInUse(projectId: string): Promise<string[]> {
+  await untilGivenBack(projectId);
+  const [stored, { items }] = await Promise.all([
+    readCredentials(projectId),
+    // Whoever borrows finds out.
+    getCredentialPool(projectId).catch(() => ({ items: [] })),
+  ]);
+  const usable = [...splitPooledCredentials(stored).personal, ...items.filter(({ busy }) => !busy)];
+  return uniqueNamesExcept(
+    items.map(({ name }) => name),
+    usable.map(({ name }) => name),
+  );
+}
 
 /** What a chat borrows. It outlives the engine's sessions, and the page: the next one finds it in the chat's record. */
 export class AccountLease {

@@ -1,5 +1,5 @@
 // What becomes of work on an engine while its page is apart from it, and when several pages want the same.
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { CredentialRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveCredentialAction } from '../projects/credentials.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
@@ -81,6 +81,33 @@ test('after minutes without a network, what has ended meanwhile arrives, and hea
   expect([errors, asked('/stop')]).toEqual([[], []]);
 });
 
+test('what the engine has begun goes on, although the network broke before it could say so', async () => {
+  const { session, agent } = await openChat();
+  const [plan, inBatch] = [newPlan(2), newPlan(3)];
+  afterEvents(() => {});
+  stand.engine.stepMs = 300;
+  const lost: string[] = [];
+  stand.afterAnswer = ({ path }) => {
+    const end = /\/(?:message|run|batch-run)$/.exec(path)?.[0];
+    if (!end || lost.includes(end)) return;
+    lost.push(end);
+    for (const work of works) if (path.includes(work.id)) work.cut();
+    throw new TypeError('Failed to fetch');
+  };
+  const errors: string[] = [];
+  agent.on('session:error', ({ error }) => errors.push(error));
+  await appStore.set(loadProjectTestPlansAction, inBatch.projectId);
+  startBatch(inBatch.projectId, [inBatch.id], 'sequential');
+  const sending = agent.sendMessage(session, 'Look at the search');
+  const end = await runPlan(plan.id);
+  await sending;
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('completed');
+  expect(lost).toHaveLength(3);
+  expect([end.status, end.failure, errors, asked('/stop')]).toEqual(['passed', undefined, [], []]);
+  const work = works.find(({ request }) => request.sessionId === session.id)!;
+  expect(idsOf(await chatRepo.listMessages(session.id))).toEqual(idsOf(saidBy(work)));
+});
+
 test('a stop that the engine could not hear reaches it with the next connection', async () => {
   const { session, agent } = await openChat();
   afterEvents(() => {});
@@ -136,6 +163,16 @@ test('a second window leaves a chat and its accounts to the one that works there
   await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
 });
 
+test('a shared account that a page had no time to give back is given back by the next one', async () => {
+  const { session, agent } = await openChat();
+  await agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+  await chatRepo.updateSessionFields(session.id, { credentialLeaseId: 'left' });
+  stand.sharedAccounts.accounts[0]!.leaseId = 'left';
+  await new WebAgentRuntime(session.id, ADDRESS).stop();
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
 test('an account that is added in the middle of a turn reaches the agent at once', async () => {
   const { session, agent } = await openChat();
   stand.engine.stepMs = 100;
@@ -148,6 +185,8 @@ test('an account that is added in the middle of a turn reaches the agent at once
     .poll(() => asked('/credentials').filter(request => request.includes('/engine/')))
     .not.toEqual([]);
   await agent.stop();
+  // Before the user signs out: nobody could give them back then.
+  expect(stand.sharedAccounts.leased).toEqual([]);
   await sending;
 });
 
@@ -156,14 +195,27 @@ test('a batch that begins with its page runs once, without the plans that cannot
   const anna = stand.accounts.named('Anna');
   const local = { ...plan, id: 'local', title: 'At home', config: { initialUrl: 'http://localhost:3000' } };
   stand.records.put(anna, 'test-plans', local);
+  const [account] = stand.records.all<CredentialRecord>('credentials');
+  stand.records.put(anna, 'credentials', { ...account!, id: 'editor', name: 'Editor' });
+  stand.sharedAccounts.accounts.push({ name: 'Editor', login: 'editor', secret: 'x', leaseId: 'of others' });
+  const steps = plan.steps.map(step => ({
+    ...step,
+    ...(step.credentialRole && { credentialRole: 'Editor' }),
+  }));
+  stand.records.put(anna, 'test-plans', { ...plan, id: 'waiting', title: 'Edit a lamp', steps });
   await appStore.set(loadProjectTestPlansAction, plan.projectId);
   resumeRemoteWork();
-  startBatch(plan.projectId, [local.id, plan.id], 'sequential');
+  startBatch(plan.projectId, [local.id, 'waiting', plan.id], 'sequential');
   await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('completed');
   const { batchRunId, entries } = appStore.get(batchRunAtom)!;
   expect(entries).toMatchObject([
     { testPlanId: plan.id, status: 'passed' },
     { testPlanId: 'local', status: 'error', failure: 'Localhost testing requires the desktop app.' },
+    {
+      testPlanId: 'waiting',
+      status: 'error',
+      failure: expect.stringContaining('role "Editor" is currently in use'),
+    },
   ]);
   expect(appStore.get(batchMemoryAtom)).toEqual({ 'last plan': 'Buy a lamp' });
   await new Promise(resolve => setTimeout(resolve, 700));

@@ -1,7 +1,15 @@
 // Batches that an engine elsewhere runs, as the pages of their plans show them.
 import { type AgentSessionEvents, type PlanRunner, TypedEmitter } from '@zorvanta/engine-core';
 import type { BatchEvent, BatchRunResult } from '@zorvanta/engine-core/batch';
-import { type ChatSession, newId, type TestPlanRecord, type TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  newId,
+  resolveCredentialRoleScope,
+  sharedCredentialPoolExhaustedMessage,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import { chatActivityOf, IDLE } from '../chats/turns/chatActivity.ts';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { chatRepo } from '../records/index.ts';
 import type { RunPlans } from '../runs/batches.ts';
@@ -21,6 +29,7 @@ import {
 } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
+import { rolesInUse } from './accountLease.ts';
 import { demandCredentials } from './credentialCheck.ts';
 import type { EngineAddress } from './engineClient.ts';
 import { sessionOfPlan } from './engineSession.ts';
@@ -56,9 +65,13 @@ export async function runBatchOnEngine(
       await runtime.goOn();
     } else {
       const config = await defaultProjectSessionConfig(projectId);
+      const inUse = await rolesInUse(projectId);
       const prepared = await prepareAll(batch, sessionId, async plan => {
         demandReach(config, plan);
         await demandCredentials(projectId, [plan]);
+        // The engine gets the accounts of all plans at once, or none.
+        const { required } = resolveCredentialRoleScope([plan], inUse);
+        if (required.length > 0) throw new Error(sharedCredentialPoolExhaustedMessage(required));
       });
       for (const { session } of prepared) follow(session);
       if (signal.aborted) return { status: 'cancelled', planResults: [] };
@@ -145,7 +158,11 @@ function followPlan(batchSessionId: string, event: BatchEvent, tell: (event: Bat
     appStore.set(windowRunOf(testPlanId), { startedAt: Date.now(), sessionId });
     setRunPhase(testPlanId, 'running');
   }
-  if (event.type === 'batch:plan-completed') setRunPhase(event.testPlanId, 'idle');
+  if (event.type === 'batch:plan-completed') {
+    setRunPhase(event.testPlanId, 'idle');
+    // An engine that is lost does not say that its agents rest.
+    appStore.set(chatActivityOf(sessionOfPlan(batchSessionId, event.planSeq)), IDLE);
+  }
   tell(event);
 }
 

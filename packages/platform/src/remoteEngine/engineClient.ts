@@ -22,14 +22,23 @@ export class EngineClient {
     this.#address = address;
   }
 
-  /** `path` follows the id of a session; without one a session is made. */
+  /** `path` follows the id of a session; without one a session is made. Fails in words for the user. */
   async send(method: string, path: string, body?: unknown, patienceMs = PATIENCE_MS): Promise<Response> {
-    return fetch(`${this.#address.url}/api/engine/session${path}`, {
+    const request = {
       method,
       headers: await this.#headers(),
       ...(body !== undefined && { body: JSON.stringify(body) }),
       signal: AbortSignal.timeout(patienceMs),
-    });
+    };
+    try {
+      return await fetch(`${this.#address.url}/api/engine/session${path}`, request);
+    } catch (cause) {
+      const isSilent = cause instanceof DOMException && cause.name === 'TimeoutError';
+      const text = isSilent
+        ? 'The execution engine does not answer. Please try again.'
+        : 'Could not connect to the execution engine';
+      throw new Error(text, { cause });
+    }
   }
 
   openSocket(engineSessionId: string, sessionToken: string | undefined): WebSocket {
@@ -65,9 +74,6 @@ export async function sessionTokenIfSignedIn(): Promise<string | undefined> {
 /** In words for the user. */
 export function toEngineErrorMessage(error: unknown): string {
   const text = failureText(error, '');
-  if (/Failed to fetch|NetworkError|ERR_CONNECTION_REFUSED/.test(text)) {
-    return 'Could not connect to the execution engine';
-  }
   if (text.includes('Failed to create engine session')) {
     return 'Execution engine rejected the session request. Check engine logs for details.';
   }

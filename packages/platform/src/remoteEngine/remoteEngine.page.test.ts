@@ -161,6 +161,13 @@ test.each([
   },
 );
 
+test('a question about a plan leaves its shared account to others as soon as it is answered', async () => {
+  const plan = newPlan(1);
+  await sendPlanMessage(plan.id, 'What does it check?');
+  expect(stand.requests).toContain(`POST /api/projects/${plan.projectId}/credential-pool/lease`);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
 test('a run is told what the user has answered to the one before', async () => {
   const plan = newPlan(1);
   const { run } = await runPlan(plan.id);

@@ -5,7 +5,6 @@ import type { ChatAgent } from '../chats/turns/chatAgent.ts';
 import { loadProjectTestPlansAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
 import { appStore } from '../state/appStore.ts';
 import { refusalText } from './engineClient.ts';
-import type { TurnEnd } from './remoteTurns.ts';
 import { LEAVING_PATIENCE_MS, WebRuntimeBase } from './webRuntimeBase.ts';
 
 /** An engine that rests for so long has not taken a message. */
@@ -17,8 +16,6 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
 
   /** The engine has told what it works on. */
   readonly #request = Promise.withResolvers<void>();
-  /** So many messages wait for the end of their turns. */
-  #waiting = 0;
 
   /** A message that an earlier page has sent may still be on its way into the chat. */
   protected override async reattach(): Promise<void> {
@@ -39,7 +36,7 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
     const stopListening = this.on('message:added', ({ message }) => {
       if (message.role === 'user' && message.text?.trim() === text.trim()) arrived.resolve(true);
     });
-    await this.#withAccounts(async () => {
+    await this.withAccounts(async () => {
       if (!(await this.ask(session, '/message', body, 'Failed to send message'))) return;
       // A turn that the message has interrupted ends first.
       do await this.untilIdle();
@@ -52,9 +49,17 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
   async startBootstrap(session: ChatSession): Promise<void> {
     const obstacle = await obstacleTo('', session);
     if (obstacle) return tellObstacle(session.id, obstacle);
-    await this.#withAccounts(async () => {
+    await this.withAccounts(async () => {
       if (await this.ask(session, '/bootstrap', {}, 'Failed to bootstrap session')) await this.untilIdle();
     });
+  }
+
+  /** Another window may have begun what the user wants to end here. */
+  override async stop(reason?: string): Promise<void> {
+    if (!this.isRunning) await this.attach();
+    await super.stop(reason);
+    // Whoever signs out next could not do it any more.
+    if (!this.isRunning) await within(LEAVING_PATIENCE_MS, this.lease.release('stopped'));
   }
 
   /** The next message makes a new session, which knows what is left of the chat by then. */
@@ -73,24 +78,6 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
 
   async setUserProvidedTestEmail(email: string): Promise<void> {
     if (email) await this.engine?.send('POST', '/user-provided-test-email', { email });
-  }
-
-  /** A turn that a message has interrupted ends when the next one uses them already. */
-  async #withAccounts(work: () => Promise<void>): Promise<void> {
-    this.#waiting++;
-    await work();
-    this.#waiting--;
-    this.#giveAccountsBack();
-  }
-
-  protected override async endTurn(end: TurnEnd): Promise<void> {
-    await super.endTurn(end);
-    this.#giveAccountsBack();
-  }
-
-  /** A chat stays open for days, and others wait for them. */
-  #giveAccountsBack(): void {
-    if (this.#waiting === 0 && !this.isRunning) void this.lease.release('turn-end');
   }
 
   protected react(type: string, payload: Record<string, unknown>): boolean {

@@ -59,7 +59,9 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
   ): Promise<void> {
     demandReach(session.config, testPlan);
     const body = { text, testPlan, ...(attachments.length > 0 && { attachments }) };
-    if (await this.ask(session, '/runner-message', body, 'Failed to send message')) await this.untilIdle();
+    await this.withAccounts(async () => {
+      if (await this.ask(session, '/runner-message', body, 'Failed to send message')) await this.untilIdle();
+    });
   }
 
   /** A run that the chat's record names as the active one goes on; any other begins. */
@@ -192,10 +194,10 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
     run.completion.settle('left');
     this.#run = this.completion = undefined;
     const stopped = run.mayWork ? this.engine?.rest() : undefined;
+    const returned = this.lease.release('run-terminal', stopped);
     if (this.isRunning) await this.endTurn({ terminationReason: 'error', endKind: 'error' });
     await this.record({ activeRunId: null });
     // Until then the next page would have to do it.
-    const returned = this.lease.release('run-terminal', stopped);
     void Promise.all([stopped, returned]).then(() => letRunGo(run.id));
   }
 

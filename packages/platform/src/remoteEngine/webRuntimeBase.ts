@@ -27,11 +27,14 @@ import type { EngineFrame, EngineLoss } from './engineSocket.ts';
 import { COMPLETED, RemoteTurns, STOPPED, type TurnEnd } from './remoteTurns.ts';
 import type { RunCompletion } from './runCompletion.ts';
 import { createEngineSession, type EngineConfig, engineConfigOf } from './sessionRequest.ts';
+import { untilAnswered } from './untilAnswered.ts';
 
 /** An engine that has taken a stop says so itself. */
 const STOP_ECHO_MS = 3000;
 /** For what is just on its way to an engine: it would begin after the stop. */
 const SENDING_PATIENCE_MS = 3000;
+/** For a network that is gone for a moment. */
+const ANSWER_PATIENCE_MS = 15_000;
 /** Nobody waits longer for an engine to tell what it has done while there was no page. */
 const ATTACHING_PATIENCE_MS = 30_000;
 export const LEAVING_PATIENCE_MS = 5000;
@@ -51,6 +54,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   #attaching: Promise<void> = Promise.resolve();
   #opening: Promise<void> | undefined;
   #sending: Promise<unknown> = Promise.resolve();
+  /** So many messages wait for the end of their turns. */
+  #waiting = 0;
   /** Whoever has waited sees by it whether the user has stopped everything meanwhile. */
   #stops = 0;
   /** The user has stopped it, and the engine does not know yet. */
@@ -104,6 +109,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     if (response?.status === 404 || isForeign) return this.#lose('gone', id);
     if (running) this.resumeTurn();
     await within(ATTACHING_PATIENCE_MS, this.#follow(id, projectId).caughtUp);
+    // That page may have gone away before it could do it.
+    this.#giveAccountsBack();
   }
 
   #leaveToOthers(): void {
@@ -143,7 +150,11 @@ export abstract class WebRuntimeBase extends RemoteTurns {
         if (stops !== this.#stops) return undefined;
         const sending = engine.send('POST', path, body);
         this.#sending = sending.catch(() => {});
-        const response = await sending;
+        const wasTaken = this.isTaken;
+        const response = await sending.catch(async (error: unknown) => {
+          if (wasTaken || !(await this.#hasBegun(engine))) throw error;
+          return new Response();
+        });
         if (!isLast && (await hasFreedProject(response))) continue;
         if (response.status !== 404 || isLast) return response;
         this.#dropEngine();
@@ -153,6 +164,16 @@ export abstract class WebRuntimeBase extends RemoteTurns {
       if (stops !== this.#stops) return undefined;
       throw error;
     }
+  }
+
+  /** The answer got lost, and the engine may have taken what it was asked all the same. */
+  async #hasBegun(engine: EngineSession): Promise<boolean> {
+    // What it tells from now on counts.
+    await this.noteTaken();
+    let state: Response | undefined;
+    const ask = async () => (state = await engine.send('GET', ''));
+    await within(ANSWER_PATIENCE_MS, untilAnswered(ask));
+    return state?.ok === true && (await state.json()).running;
   }
 
   /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
@@ -220,6 +241,19 @@ export abstract class WebRuntimeBase extends RemoteTurns {
       await this.fail(toEngineErrorMessage(error));
       return false;
     }
+  }
+
+  /** A turn that a message has interrupted ends when the next one uses them already. */
+  protected async withAccounts(work: () => Promise<void>): Promise<void> {
+    this.#waiting++;
+    await work();
+    this.#waiting--;
+    this.#giveAccountsBack();
+  }
+
+  /** A chat stays open for days, and others wait for them. Runs and batches keep them until their engine rests. */
+  #giveAccountsBack(): void {
+    if (this.#waiting === 0 && !this.isRunning && !this.completion) void this.lease.release('turn-end');
   }
 
   #follow(id: string, projectId: string): EngineSession {
@@ -306,9 +340,10 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** Called with each event before anybody else hears of it; false keeps it from them. */
   protected abstract react(type: string, payload: Record<string, unknown>): boolean;
 
-  protected override endTurn(end: TurnEnd): Promise<void> {
+  protected override async endTurn(end: TurnEnd): Promise<void> {
     this.completion?.noteRest();
-    return super.endTurn(end);
+    await super.endTurn(end);
+    this.#giveAccountsBack();
   }
 
   // ---- For the user

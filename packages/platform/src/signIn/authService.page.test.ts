@@ -155,6 +155,15 @@ test.each([
   expect((await client.fetch('/api/users/me')).status).toBe(200);
 });
 
+test('however long the service was away, a sign-in comes back by itself', async () => {
+  await startSignedIn();
+  stand.disturb = () => json({}, 503);
+  await pass(2 * HOUR);
+  stand.disturb = () => undefined;
+  await pass(3 * MINUTE);
+  expect(status()).toBe('authenticated');
+});
+
 test('a refused token is replaced once for all who hold it, and not again where new ones are refused too', async () => {
   const client = createApiClient(SERVICE_URL, await startSignedIn());
   stand.accounts.revoke();

@@ -37,7 +37,8 @@ const SHORTEST_PAUSE_MS = 30_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 const ATTEMPTS = 3;
-const SOFT_FAILURE_RETRY_DELAYS = [5000, 15_000, 30_000, 60_000, 120_000];
+const LONGEST_RETRY_DELAY_MS = 120_000;
+const SOFT_FAILURE_RETRY_DELAYS = [5000, 15_000, 30_000, 60_000, LONGEST_RETRY_DELAY_MS];
 /** A request goes without a new token sooner than the user waits for a list that lies on this machine as well. */
 const REQUEST_PATIENCE_MS = 5000;
 const BROWSER_CHECK_PAUSE_MS = 5000;
@@ -353,13 +354,14 @@ export class AuthService implements SignInService, RequestAccount {
     }
   }
 
+  /** However long it is away: agents elsewhere go on meanwhile, and nobody else asks for what they have found. */
   #waitForService(failure: unknown): void {
-    const delay = SOFT_FAILURE_RETRY_DELAYS[this.#softFailures++];
-    if (delay !== undefined) this.#timer = setTimeout(() => void this.#renew(), delay);
+    const delay = SOFT_FAILURE_RETRY_DELAYS[this.#softFailures++] ?? LONGEST_RETRY_DELAY_MS;
+    this.#timer = setTimeout(() => void this.#renew(), delay);
     this.#show('auth_error', {
       type: isFailureOfNetwork(failure) ? 'network' : 'unknown',
       message: failureText(failure, 'Token refresh failed'),
-      retryAt: delay === undefined ? null : Date.now() + delay,
+      retryAt: Date.now() + delay,
       retryCount: this.#softFailures,
     });
   }

@@ -17,14 +17,19 @@ export interface StoredRecord {
 /** By kind, then by id. */
 const recordsAtom = atom<Readonly<Record<string, DurableRecords<unknown>>>>({});
 const NONE: DurableRecords<never> = {};
+/** By kind. */
+const keepingOwn = new Map<string, (changed: unknown, own: unknown) => unknown>();
 
 /**
  * Small records, by id, that even a power cut must not take, such as what the user has written and not sent. Local
  * storage is no place for them: Chromium writes it to the disk seconds later, and after large changes an hour later.
+ * `keepOwn` puts what only this window decides into a record that another window has changed.
  */
 export function durableRecordsAtom<Value>(
   kind: string,
+  keepOwn?: (changed: Value, own: Value) => Value,
 ): WritableAtom<DurableRecords<Value>, [SetStateAction<DurableRecords<Value>>], void> {
+  if (keepOwn) keepingOwn.set(kind, keepOwn as (changed: unknown, own: unknown) => unknown);
   const ofKind = (all: Readonly<Record<string, DurableRecords<unknown>>>) =>
     (all[kind] ?? NONE) as DurableRecords<Value>;
   return atom(
@@ -46,15 +51,48 @@ let otherWindows: BroadcastChannel | undefined;
 export async function loadDurableRecords(): Promise<void> {
   otherWindows?.close();
   otherWindows = new BroadcastChannel(UnfinishedDatabase.name);
-  otherWindows.onmessage = ({ data }: MessageEvent<StoredRecord>) => show(data);
+  otherWindows.onmessage = ({ data }: MessageEvent<StoredRecord>) => show(withOwn(data));
   // The user has been told; what they write from now on is kept all the same.
   const stored = await readDurableRecords().catch(() => []);
   appStore.set(recordsAtom, {});
   stored.forEach(show);
+  for (const change of takeUnstored()) {
+    show(change);
+    save(change);
+  }
+  window.addEventListener('pagehide', leaveUnstored);
+}
+
+/** Even a page that goes away can write there, and the same window finds it when it is loaded anew. */
+function leaveUnstored({ persisted }: PageTransitionEvent): void {
+  const changes = [...new Map([...writing, ...unsaved]).values()];
+  // A page that may come back stores them then.
+  if (changes.length > 0 && !persisted)
+    sessionStorage.setItem(UnfinishedDatabase.name, JSON.stringify(changes));
+}
+
+function takeUnstored(): StoredRecord[] {
+  try {
+    const changes = sessionStorage.getItem(UnfinishedDatabase.name);
+    sessionStorage.removeItem(UnfinishedDatabase.name);
+    return JSON.parse(changes ?? '[]');
+  } catch {
+    // A browser may keep nothing for this page.
+    return [];
+  }
 }
 
 export const readDurableRecords = (): Promise<StoredRecord[]> =>
   readRecords<StoredRecord>(UnfinishedDatabase, 'records');
+
+function withOwn(record: StoredRecord): StoredRecord {
+  const { kind, id, value } = record;
+  const own = appStore.get(recordsAtom)[kind]?.[id];
+  const keepOwn = keepingOwn.get(kind);
+  return keepOwn && value !== undefined && own !== undefined
+    ? { ...record, value: keepOwn(value, own) }
+    : record;
+}
 
 function show({ kind, id, value }: StoredRecord): void {
   appStore.set(recordsAtom, all => {
@@ -64,6 +102,7 @@ function show({ kind, id, value }: StoredRecord): void {
 }
 
 let unsaved = new Map<string, StoredRecord>();
+let writing: typeof unsaved = new Map();
 let isSaving = false;
 let saving = Promise.resolve();
 
@@ -82,25 +121,31 @@ async function saveAll(): Promise<void> {
   // A message that goes back to its draft changes two records. They are saved together or not at all.
   await Promise.resolve();
   while (unsaved.size > 0) {
-    const changes = unsaved;
+    writing = unsaved;
     unsaved = new Map();
     try {
-      await storeDurableRecords([...changes.values()]);
+      // Until it is stored, a text stands nowhere but in this page. So the next write waits for no safety copy.
+      await new Promise<void>((resolve, reject) => {
+        storeDurableRecords([...writing.values()], resolve).catch(reject);
+      });
     } catch {
       // The user has been told. The next change takes these along.
-      unsaved = new Map([...changes, ...unsaved]);
+      unsaved = new Map([...writing, ...unsaved]);
       break;
     }
   }
+  writing = new Map();
   isSaving = false;
 }
 
-export function storeDurableRecords(changes: readonly StoredRecord[]): Promise<void> {
-  return runInStores(UnfinishedDatabase, ['records'], 'readwrite', async transaction => {
+/** `onStored` is called before the safety copy is made. */
+export function storeDurableRecords(changes: readonly StoredRecord[], onStored?: () => void): Promise<void> {
+  const write = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore('records');
     for (const record of changes) {
       if (record.value === undefined) await requestToPromise(store.delete([record.kind, record.id]));
       else await requestToPromise(store.put(record));
     }
-  });
+  };
+  return runInStores(UnfinishedDatabase, ['records'], 'readwrite', write, onStored);
 }

@@ -10,7 +10,7 @@ export function putRecord<T extends { id: string }>(records: readonly T[], recor
 const beingSaved = new Set<object>();
 
 /** For records that a list shows before they are stored. */
-export async function whileBeingSaved(record: object, save: Promise<void>): Promise<void> {
+export async function whileBeingSaved(record: object, save: Promise<unknown>): Promise<void> {
   beingSaved.add(record);
   try {
     await save;

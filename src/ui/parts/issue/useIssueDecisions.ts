@@ -24,6 +24,9 @@ interface Click {
   now?: IssueDecision;
 }
 
+/** By project: when a card last had the lists read. */
+const listedAt = new Map<string, number>();
+
 /** What has become of a card's issues, and how the user decides on them. */
 export function useIssueDecisions(
   message: ChatMessage,
@@ -36,13 +39,16 @@ export function useIssueDecisions(
   const dismissed = useAtomValue(dismissedIssuesAtom)[projectId];
   // A decision in this window begins one of the lists by itself. When they were read, there are all.
   const isListed = confirmed !== undefined && resolved !== undefined && dismissed !== undefined;
+  const { timestamp } = message;
   useEffect(() => {
-    if (!isListed) appStore.set(loadIssuesAction, projectId).catch(() => {});
-  }, [isListed, projectId]);
+    // Others may have settled an issue, and agents have met it again since: that it was listed tells nothing then.
+    if (isListed && timestamp <= (listedAt.get(projectId) ?? 0)) return;
+    listedAt.set(projectId, Date.now());
+    appStore.set(loadIssuesAction, projectId).catch(() => {});
+  }, [isListed, projectId, timestamp]);
 
   const { issueDecisions = {}, confirmedHere = [] } = (message.actionArgs ?? {}) as IssueDecisions;
   const [clicks, setClicks] = useState<ReadonlyMap<string, Click>>(new Map());
-  const { timestamp } = message;
   const findCopy = useMemo(() => {
     // What was seen again after it had been settled is news.
     const settled = [...(dismissed ?? []), ...(resolved ?? [])].filter(each =>

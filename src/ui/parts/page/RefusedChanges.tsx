@@ -9,6 +9,8 @@ import {
 import { useAtomValue } from 'jotai';
 import { Button } from '../../kit/Button.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { renderStepsText } from '../plan/stepsText.ts';
+import styles from './RefusedChanges.module.css';
 
 interface RefusedChangesProps {
   /** Without any: of all records. */
@@ -40,6 +42,12 @@ export function RefusedChanges({ recordId, projectId }: RefusedChangesProps) {
       }
     >
       {change.text}
+      {change.steps && (
+        <details>
+          <summary>Your steps</summary>
+          <pre className={styles.steps}>{renderStepsText(change.steps)}</pre>
+        </details>
+      )}
     </Notice>
   ));
 }

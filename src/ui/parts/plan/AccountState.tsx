@@ -6,7 +6,7 @@ import type { StepAccountDisplay } from './accountOptions.ts';
 
 const LABELS = {
   configured: 'Configured',
-  legacy_inferred: 'Legacy inferred',
+  legacy_inferred: 'Named in the step',
   not_configured: 'Not configured',
 };
 

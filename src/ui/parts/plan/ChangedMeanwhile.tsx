@@ -14,7 +14,8 @@ export function ChangedMeanwhile({ draft, steps }: { draft: PlanDraft; steps: re
   }
   return (
     <Notice tone="warning">
-      Steps that you have rewritten were changed elsewhere too. Saving replaces the whole plan with your text.
+      Steps that you have rewritten were changed elsewhere too. Saving replaces that part of the plan with
+      yours, and keeps what has changed in other parts.
       <details>
         <summary>The plan as it is now</summary>
         <pre className={styles.others}>{now}</pre>

@@ -22,9 +22,7 @@ export async function saveSteps(
   const seen = renderStepsText(shown.steps);
   await changePlan(shown.id, stored => {
     const isSeen = renderStepsText(stored.steps) === seen;
-    const merged =
-      mergeEditedSteps(draft, stored.steps) ??
-      (isSeen ? mergeEditedSteps({ ...draft, from: seen }, stored.steps) : undefined);
+    const merged = mergeEditedSteps(draft, stored.steps, isSeen);
     if (merged) return { steps: attachProjectFilesToSteps(merged, files) };
     unseen = stored;
     return undefined;

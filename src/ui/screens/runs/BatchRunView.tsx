@@ -21,6 +21,7 @@ import {
   batchRows,
   type LabelOption,
   labelOptions,
+  plansLeftOut,
 } from './batchModel.ts';
 import styles from './runs.module.css';
 
@@ -96,7 +97,8 @@ export function BatchRunView({ projectId, data, failure, onRetry, onBack }: Batc
   );
 }
 
-function Summary({ data: { batch }, rows }: { data: BatchRun; rows: readonly BatchRow[] }) {
+function Summary({ data, rows }: { data: BatchRun; rows: readonly BatchRow[] }) {
+  const { batch } = data;
   // A newer web service may know of others.
   const { label, tone } = BATCH_STATUS[batch.status] ?? BATCH_STATUS.cancelled;
   const isRunning = batch.status === 'running';
@@ -104,6 +106,7 @@ function Summary({ data: { batch }, rows }: { data: BatchRun; rows: readonly Bat
   const verdicts = rows.map(({ run }) => runVerdict(run, isRunLost(run)));
   const count = (wanted: RunVerdict) => verdicts.filter(verdict => verdict === wanted).length;
   const [passedCount, warnedCount, failedCount] = [count('pass'), count('warned'), count('fail')];
+  const leftCount = plansLeftOut(data);
   return (
     <p className={styles.summary}>
       <StatusPill label={label} tone={tone === 'pass' && passedCount < rows.length ? 'neutral' : tone} />
@@ -112,6 +115,7 @@ function Summary({ data: { batch }, rows }: { data: BatchRun; rows: readonly Bat
       </strong>
       {warnedCount > 0 && <strong>{warnedCount} passed with warnings</strong>}
       {failedCount > 0 && <strong className={styles.broke}>{failedCount} failed</strong>}
+      {leftCount > 0 && <strong className={styles.broke}>{leftCount} did not run</strong>}
       <span>{batch.mode === 'parallel' ? 'Parallel' : 'Sequential'}</span>
       <span title="Batch started">{TIME.format(batch.createdAt)}</span>
       <span title={isRunning ? 'Elapsed' : 'Duration'}>{formatDuration(batchDuration(batch, now))}</span>

@@ -49,6 +49,13 @@ export function batchRows({ runs, plans }: Pick<BatchRun, 'runs' | 'plans'>): Ba
   }).flat();
 }
 
+/** A batch that broke off, or had plans that could not start, must not look like a whole one. */
+export function plansLeftOut({ batch: { status, planCount = 0 }, runs, hiddenRunCount }: BatchRun): number {
+  if (status === 'running') return 0;
+  const begun = new Set(runs.map(({ batchSeq, id }) => batchSeq ?? id)).size;
+  return Math.max(0, planCount - begun - hiddenRunCount);
+}
+
 export const BATCH_STATUS: Readonly<Record<BatchRunRecord['status'], { label: string; tone: StatusTone }>> = {
   running: { label: 'Running', tone: 'running' },
   completed: { label: 'Completed', tone: 'pass' },

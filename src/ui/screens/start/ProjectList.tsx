@@ -1,6 +1,7 @@
-import { projectsByRecencyAtom } from '@zorvanta/platform';
+import { appStore, loadProjectsAction, projectsByRecencyAtom, projectsLoadedAtom } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { Plus } from 'lucide-react';
+import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { PageColumn } from '../../kit/PageColumn.tsx';
@@ -11,6 +12,10 @@ import styles from './ProjectList.module.css';
 export function ProjectList() {
   const projects = useAtomValue(projectsByRecencyAtom);
   const navigate = useNavigate();
+  // Some may have been made on another machine since the list was read.
+  useEffect(() => {
+    if (appStore.get(projectsLoadedAtom)) void appStore.set(loadProjectsAction);
+  }, []);
   return (
     <PageColumn className={styles.page}>
       <header className={styles.header}>

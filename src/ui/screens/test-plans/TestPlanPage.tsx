@@ -30,6 +30,7 @@ import { TwoSides } from '../../parts/run/TwoSides.tsx';
 import { useProposals } from '../../parts/run/useProposals.tsx';
 import { useExportFromConsole } from '../../parts/transcript/chatExport.ts';
 import { routePaths } from '../../routePaths.ts';
+import { DeletedPlan } from './DeletedPlan.tsx';
 import { HealCards } from './HealCards.tsx';
 import { KeptRoom } from './KeptRoom.tsx';
 import { LastRun, RunAnnouncement } from './LastRun.tsx';
@@ -55,13 +56,14 @@ export function TestPlanRoutePage() {
   const plan = useOwnChat(plans?.find(({ id }) => id === planId));
   if (plan) return <TestPlanPage key={planId} plan={plan} />;
   if (isLoading) return null;
+  if (!failure) return <DeletedPlan projectId={projectId} planId={planId} />;
   return (
     <EmptyState
       icon={<ClipboardList size={28} />}
-      title={failure ? 'The test plan could not be loaded' : 'Test plan not found'}
+      title="The test plan could not be loaded"
       action={<Link to={routePaths.testPlans(projectId)}>Back to Test Plans</Link>}
     >
-      {failure ?? 'It may have been deleted.'}
+      {failure}
     </EmptyState>
   );
 }

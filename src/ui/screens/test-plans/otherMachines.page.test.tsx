@@ -2,6 +2,7 @@ import {
   appStore,
   getPlatform,
   loadLatestRunAction,
+  loadProjectTestPlansAction,
   overtakenStepsAtom,
   planDraftsAtom,
   setWebClient,
@@ -41,7 +42,7 @@ test('steps that were rewritten elsewhere too are replaced only after the user h
   const { id, stored } = await openPlan('Both rewrite a step', STEPS);
   await userEvent.click(button('Edit steps'));
   await userEvent.keyboard('{Control>}{End}{/Control} in euros');
-  const theirs = [STEPS[0]!, step('Pay by card in dollars')];
+  const theirs = [step('Open the shop'), STEPS[0]!, step('Pay by card in dollars')];
   await changeElsewhere(id, theirs);
   await userEvent.click(button('Save'));
   await expect
@@ -49,12 +50,28 @@ test('steps that were rewritten elsewhere too are replaced only after the user h
     .toBeVisible();
   expect((await stored())?.steps).toEqual(theirs);
   await userEvent.click(page.getByText('The plan as it is now'));
-  await expect.element(page.getByText('2. Pay by card in dollars', { exact: false })).toBeVisible();
+  await expect.element(page.getByText('3. Pay by card in dollars', { exact: false })).toBeVisible();
   await expect.element(text).toHaveValue('1. Put a lamp into the cart\n2. Pay by card in euros');
 
   await userEvent.click(button('Save'));
   await expect.element(button('Edit steps')).toBeVisible();
-  expect((await stored())?.steps[1]?.text).toBe('Pay by card in euros');
+  expect((await stored())?.steps.map(each => each.text)).toEqual([
+    ...['Open the shop', 'Put a lamp into the cart', 'Pay by card in euros'],
+  ]);
+});
+
+test('what the user was writing when the plan was deleted elsewhere can be saved as a new one', async () => {
+  const { id } = await openPlan('Deleted meanwhile', STEPS);
+  await userEvent.click(button('Edit steps'));
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}3. Log out');
+  await getPlatform().data.testPlans.delete(id);
+  await appStore.set(loadProjectTestPlansAction, projectId);
+  await userEvent.click(button('Save as a new plan'));
+  await expect.element(button('Edit steps')).toBeVisible();
+  const plans = await getPlatform().data.testPlans.list({ projectId });
+  const texts = plans.find(({ title }) => title === 'Unsaved steps')?.steps.map(each => each.text);
+  expect(texts).toEqual(['Put a lamp into the cart', 'Pay by card', 'Log out']);
+  expect(appStore.get(planDraftsAtom)[id]).toBeUndefined();
 });
 
 test('steps that came too late for the service are a draft of their plan', async () => {

@@ -6,7 +6,7 @@ import {
   testPlansAtom,
   toastsAtom,
 } from '@zorvanta/platform';
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { beforeAll, expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { showRefusal } from '../../../../packages/platform/src/lifeCycle/outbox.ts';
@@ -50,6 +50,13 @@ test('a change that the service refuses is taken back at its plan, where it can 
   await rename('Buy two lamps');
   await expect.element(told).toBeVisible();
   await expect.poll(shown).toBe('Buy a lamp');
+  await page.getByRole('button', { name: 'Give up' }).click();
+  await expect.element(page.getByRole('button', { name: 'Give up' })).not.toBeInTheDocument();
+
+  const steps: PlanStep[] = [{ type: 'action', text: 'Ask for the bill' }];
+  await appStore.set(changeTestPlanAction, { testPlanId: 'plan', edit: plan => ({ ...plan, steps }) });
+  await page.getByText('Your steps').click();
+  await expect.element(page.getByText('1. Ask for the bill')).toBeVisible();
   await page.getByRole('button', { name: 'Give up' }).click();
   await expect.element(page.getByRole('button', { name: 'Give up' })).not.toBeInTheDocument();
 

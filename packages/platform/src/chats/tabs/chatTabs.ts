@@ -29,8 +29,15 @@ export interface ChatTabRef {
 
 const NO_TABS: ChatTabsState = { openSessionIds: [], activeSessionId: null, draftSessionIds: [] };
 
-/** By project. Agents work in these chats, and the user looks for them where they were, whatever ended the window. */
-export const chatTabsAtom = durableRecordsAtom<ChatTabsState>('chatTabs');
+/**
+ * By project. Agents work in these chats, and the user looks for them where they were, whatever ended the window. Each window
+ * shows the chat that was chosen in it, or a message would go to another one than the user has written it for.
+ */
+export const chatTabsAtom = durableRecordsAtom<ChatTabsState>('chatTabs', (changed, { activeSessionId }) =>
+  activeSessionId && changed.openSessionIds?.includes(activeSessionId)
+    ? { ...changed, activeSessionId }
+    : changed,
+);
 
 /** A function: the tabs of a project. */
 export const chatTabsOfProjectAtom = atom(get => {

@@ -5,7 +5,7 @@ import { cardNameOf, wishOf } from '../messages/cards.ts';
 import { type ActivityNews, chatActivityOf, nextActivity } from './chatActivity.ts';
 import type { ChatAgent, ChatAgentEvents } from './chatAgent.ts';
 import { addNews, forgetNews, noteTurnEnding, type TurnEnding } from './turnEndings.ts';
-import { forgetTurn } from './turnsUnderWay.ts';
+import { noteResult } from './turnsUnderWay.ts';
 
 const followed = new WeakSet<ChatAgent>();
 
@@ -83,15 +83,14 @@ class FollowedTurn {
 
   end(endKind: string): void {
     this.#isRunning = false;
-    // What the agent still has to put away afterwards is no reason to call its turn cut off.
-    if (!this.#facts.isFollowedUp) forgetTurn(this.#sessionId);
+    if (!this.#facts.isFollowedUp) noteResult(this.#sessionId);
     this.note({ endKind });
   }
 
   hearMessage(message: ChatMessage): void {
     if (message.childAgent) return;
     if (message.role === 'user') this.#forget();
-    else if (cardNameOf(message) === 'findings') forgetTurn(this.#sessionId);
+    else if (cardNameOf(message) === 'findings') noteResult(this.#sessionId);
     else if (needsUser(message)) addNews(this.#sessionId, { isAsking: true });
   }
 

@@ -60,8 +60,19 @@ export function deleteCloudCache(): Promise<void> {
 
 /** By record: when this window has asked for what lies here of it, or has put that into the service. */
 const knownSince = new Map<string, number>();
-/** By kind: when this window has last heard that the service has taken something. */
+/** By kind: when a window of this machine has last heard that the service has taken something. */
 const sentAt = new Map<string, number>();
+/** Lists are shown in all windows, so one that reads them too early would take back what another one shows. */
+const otherWindows = globalThis.window && new BroadcastChannel('zorvanta-sent');
+if (otherWindows) {
+  otherWindows.onmessage = ({ data }: MessageEvent<string>) => sentAt.set(data, performance.now());
+}
+
+/** Whoever reads such records at this moment reads them again. */
+export function noteSent(entityPath: string): void {
+  sentAt.set(entityPath, performance.now());
+  otherWindows?.postMessage(entityPath);
+}
 
 /**
  * Whether an answer to a question of that moment takes the place of what lies here. One that comes late tells of a time before:
@@ -69,7 +80,7 @@ const sentAt = new Map<string, number>();
  */
 export function replacesCopy(entityPath: string, id: string, asked?: number): boolean {
   const name = `${entityPath}/${id}`;
-  if (asked === undefined) sentAt.set(entityPath, performance.now());
+  if (asked === undefined) noteSent(entityPath);
   else if (asked < (knownSince.get(name) ?? 0)) return false;
   knownSince.set(name, asked ?? performance.now());
   return true;

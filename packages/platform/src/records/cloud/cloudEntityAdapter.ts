@@ -23,6 +23,7 @@ import {
   keepCopy,
   mergeIntoCache,
   noteEmptyList,
+  noteSent,
   removeFromCache,
   replacesCopy,
   wasListEmpty,
@@ -198,6 +199,7 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
       throw toRequestError(response.status, null, 'Authentication expired');
     }
     if (!response.ok) throw await refusalOf(response, failure);
+    noteSent(this.#options.entityPath);
     return response;
   }
 

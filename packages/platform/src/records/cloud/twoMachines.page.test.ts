@@ -630,6 +630,21 @@ test('whoever takes a decision back is heard, though another window has kept a l
   expect(stand.records.all('issues')).toMatchObject([{ status: 'confirmed', updatedAt: updatedAt + 2 }]);
 });
 
+test('a list that was on its way while another window has sent a change is read again', async () => {
+  const answer = Promise.withResolvers<Response>();
+  stand.disturb = () => answer.promise;
+  const listing = data.testPlans.list({ projectId: 'p1' });
+  await expect.poll(() => stand.requests.at(-1)).toContain('test-plans');
+  stand.disturb = () => undefined;
+  annaPuts('test-plans', { ...PLAN, title: 'Mine' });
+  const otherWindow = new BroadcastChannel('zorvanta-sent');
+  otherWindow.postMessage('test-plans');
+  await pause(100);
+  answer.resolve(json({ items: [PLAN] }));
+  expect(await listing).toMatchObject([{ title: 'Mine' }]);
+  otherWindow.close();
+});
+
 test('whoever takes a decision back is heard, though the answer to it got lost', async () => {
   annaPuts('issues', { ...times, id: 'issue', projectId: 'p1', status: 'confirmed' });
   await data.issues.list({ projectId: 'p1' });
