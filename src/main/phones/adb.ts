@@ -20,11 +20,13 @@ export class PhoneUnreachableError extends Error {
   /** The state as adb words it; nothing for a phone that it does not list. */
   constructor(deviceId: string, state: string | undefined, cause?: unknown) {
     const loss = state !== undefined && Object.hasOwn(TROUBLE, state) ? state : 'disconnected';
-    super(`Device "${deviceId}" ${TROUBLE[loss]} (adb: ${loss})`, { cause });
+    const trouble = loss === 'disconnected' && isEmulator(deviceId) ? NO_EMULATOR : TROUBLE[loss];
+    super(`Device "${deviceId}" ${trouble} (adb: ${loss})`, { cause });
     this.state = loss;
   }
 }
 
+const NO_EMULATOR = 'is not connected. Start the emulator again.';
 const TROUBLE: Record<string, string> = {
   disconnected: 'is not connected. Check USB connection and ensure USB debugging is enabled.',
   offline: 'is connected, but does not answer. Unlock it, or plug it in again.',
@@ -45,6 +47,8 @@ const TROUBLE: Record<string, string> = {
 export function lostStateIn(text: string): string | undefined {
   if (/^(?:adb|error): insufficient permissions/m.test(text)) return 'no permissions';
   if (/^(?:Exception.*: )?java\.lang\.SecurityException: .*INJECT_EVENTS/m.test(text)) return 'untouchable';
+  // The phone has gone in the middle of its answer.
+  if (/^(?:adb|error): closed$/m.test(text)) return 'not found';
   return /^(?:adb|error): device (?:'.*' )?(not found|offline|unauthorized)/m.exec(text)?.[1];
 }
 

@@ -34,7 +34,7 @@ async function setUp(): Promise<string> {
 test.each([
   ['unauthorized', 'confirm on its screen'],
   ['offline', 'does not answer. Unlock it'],
-  ['unplugged', 'Check USB connection'],
+  ['unplugged', 'Start the emulator again'],
 ] as const)('the user is told what to do about a phone that is %s', async (connection, advice) => {
   await phone.connect(connection);
   expect(await setUp()).toContain(advice);

@@ -40,7 +40,7 @@ export async function refuseOnPhone(
   const { host: place = shown, hostname = '' } = URL.parse(address ?? '') ?? {};
   const own = hostname ? await domainsOf(adb, phone, requireAppName(app), signal) : [];
   if (own.some(domain => `.${hostname}`.endsWith(`.${domain}`))) return undefined;
-  return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button${isIphone ? '' : "; else the user has to name the address in the chat or in the project's memory"}.`;
+  return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button${isIphone ? '' : "; else the user has to say so, with that address, in the chat or in the project's memory"}.`;
 }
 
 /** Whose links the app opens by itself. Its makers name them in its file, where nobody can add one who writes in the app. */

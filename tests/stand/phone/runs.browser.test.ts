@@ -81,7 +81,8 @@ const question = ({ prompt }: ModelCallOptions): Answer => {
     const doubt = { check: Number(check), fact: '460.00 €', reason: '20 less than before', verdict: 'holds' };
     return callTool('return_answer', { doubts: [doubt], error: '' });
   }
-  const isFailed = /so nothing was typed|closed by itself/.test(records);
+  // Chrome stands on the home screen.
+  const isFailed = /so nothing was typed|closed by itself|button .{1,3}Chrome/.test(records);
   const isOpen = records.includes('More lay further down');
   const verdict = isFailed ? 'contradicted' : 'unknown';
   const objection = { check: 1, fact: '', reason: 'The records say so', verdict };
@@ -165,6 +166,20 @@ test('without its phone or its app a plan gets no verdict', async () => {
     { status: 'error', passed: [], summary: expect.stringContaining('is not connected') },
     { status: 'error', passed: [], summary: expect.stringContaining('is locked') },
   ]);
+});
+
+test('a phone that dies when all was seen, and comes back without the app, takes no pass away', async () => {
+  const acts = [signal(1), click('Send'), signal(2), look()];
+  let calls = 0;
+  const onCall = async () => {
+    // The report comes next.
+    if (++calls !== 6) return;
+    const { serial } = phone;
+    await phone.quit();
+    setTimeout(() => void phone.returnAs(serial), 3000);
+  };
+  const { status, passed } = await pass(SEND.slice(1), acts, { onCall });
+  expect([calls, status, passed]).toEqual([6, 'passed', [1, 2]]);
 });
 
 test('of a frozen app, whose screen only a picture shows, no value passes that nobody has found there', async () => {

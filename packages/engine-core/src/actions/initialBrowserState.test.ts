@@ -36,6 +36,12 @@ test('the first message opens the address that it names, and shows the page', as
   );
 });
 
+test('what fails while the app opens is told, also where the page shows nothing of it', async () => {
+  const events = { pageErrors: [{ name: 'TypeError', message: 'cart is undefined' }] };
+  const { contextText } = await start({}, { metadata: { note: 'It was slow.', events } });
+  expect(contextText).toContain(`\nNote: It was slow.\nEvents: ${JSON.stringify(events)}`);
+});
+
 test('without an address in the message the memory gives it, and without any the page stays', async () => {
   const memoryItems = [{ text: 'Likes tea' }, { text: 'The shop: https://shop.test/' }];
   const { asked, contextText } = await start({ memoryItems });

@@ -50,9 +50,16 @@ export async function resolveInitialBrowserState(
   };
 }
 
-function describePage(lines: string[], { aiSnapshot, unread }: EnvState): string {
-  const notes = unread === 'late' ? ['[The page did not answer in time. Look at it before you go on.]'] : [];
-  const text = [...lines, ...notes, `OS: ${getPlatformInfo().osName}`].join('\n');
+/** What fails while an app opens often shows nowhere else, and no later action tells it again. */
+function describePage(
+  lines: string[],
+  { aiSnapshot, metadata: { note, events = {} } = {} }: EnvState,
+): string {
+  const news = [
+    ...(note ? [`Note: ${note}`] : []),
+    ...(Object.keys(events).length > 0 ? [`Events: ${JSON.stringify(events)}`] : []),
+  ];
+  const text = [...lines, `OS: ${getPlatformInfo().osName}`, ...news].join('\n');
   return aiSnapshot ? `${text}\nPage snapshot:\n${aiSnapshot}\n` : text;
 }
 

@@ -1,4 +1,5 @@
-import type { MobileConfig, SessionConfig } from '@zorvanta/shared-types';
+import { base64Of, type MobileConfig, type SessionConfig } from '@zorvanta/shared-types';
+import { encode } from 'fast-png';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
@@ -237,6 +238,20 @@ test('a message that has gone before the look is told all the same, and is an ef
   expect(counts, 'a slow phone is not asked twice for each step').toEqual([2, 1]);
 });
 
+test('a tap has an effect when people see one, and not when the same screen is drawn a little otherwise', async () => {
+  const { run, mobileMcp } = phone({ mobile_list_elements_on_screen: elements() });
+  const effects = [];
+  for (const shade of [250, 252, 90]) {
+    const base64 = base64Of(
+      encode({ width: 9, height: 9, data: new Uint8Array(9 * 9 * 3).fill(shade), channels: 3 }),
+    );
+    vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64, mimeType: 'image/png' });
+    const { observation } = await run('mobile_tap', { x: 50, y: 50 });
+    effects.push(observation?.metadata?.effectObserved);
+  }
+  expect(effects.slice(1)).toEqual([false, undefined]);
+});
+
 test('what has gone by itself is not tapped, nor what lies beneath', async () => {
   const button = (text: string, y: number) => ({
     ...{ type: 'Button', text, rect: { x: 0, y, width: 1080, height: 240 } },
@@ -353,6 +368,21 @@ test('an app that crashes behind what it has opened has crashed', async () => {
   answers.mobile_follow_app = says('0 ');
   expect(await tap()).toMatchObject({ note: expect.stringContaining('closed by itself') });
   expect(calls.at(-1)![1]).toEqual({ packageName: APP, known: '12', isCovered: true });
+});
+
+test('whoever finds the home screen after a phone was lost hears that the app has not crashed', async () => {
+  const shows = (app: string) =>
+    elements({ type: 'Button', text: 'Open', app, rect: { x: 0, y: 0, width: 9, height: 9 } });
+  const answers = { mobile_list_elements_on_screen: shows(APP), mobile_follow_app: says('0 12') };
+  const { run } = phone(answers);
+  await run('mobile_screenshot');
+  await run('mobile_tap', { x: 1, y: 1 });
+  Object.assign(answers, {
+    mobile_list_elements_on_screen: shows('com.android.launcher3'),
+    mobile_follow_app: says('1 '),
+  });
+  const { response } = await run('mobile_tap', { x: 1, y: 1 });
+  expect(response.note).toContain('has not crashed');
 });
 
 test('where the project names no app, the one that the phone shows can be restarted, and its crash is told', async () => {

@@ -9,7 +9,7 @@ import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts
 import type { IImageStorageService } from '../contracts/services.ts';
 import { isPhoneLost, PhoneLostError, phoneTroubleIn } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { describeClosedApp } from '../errors/lostPage.ts';
+import { APP_IS_GONE, describeClosedApp } from '../errors/lostPage.ts';
 import { pause } from '../ground/abort.ts';
 import type { TypedEmitter } from '../ground/emitter.ts';
 import { resolveTokens } from '../ground/textTokens.ts';
@@ -22,6 +22,7 @@ import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts
 import { PhoneProcess } from './phoneProcess.ts';
 import { PhoneReader } from './phoneReader.ts';
 import { hasGone, isScroll, MISSED, ON_KEYBOARD, PhoneScreen } from './phoneScreen.ts';
+import { looksSame } from './sameLook.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
 
@@ -237,7 +238,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #tellCrash(step: Step): Promise<string | undefined> {
     const closed = await this.#process.findClosed((...known) => this.#processOf(step, ...known));
-    return closed && describeClosedApp(closed);
+    return closed && (closed.isFault ? describeClosedApp(closed.app) : APP_IS_GONE);
   }
 
   async #processOf(step: Asking, packageName: string, known?: string, isCovered?: boolean): Promise<string> {
@@ -363,8 +364,11 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const size = await this.#mobileMcp.getScreenSize(sessionId, signal);
     const [deed, ...others] = new Set(this.#deeds);
     this.#deeds = [];
+    const before = this.#screen.picture;
+    // A dead control leaves a screen as it was, while another tap may have changed nothing but a colour.
+    const isAlike = deed === 'mobile_tap' && others.length === 0 && (await looksSame(before, screenshot));
     const { isOther, ...shown } = this.#screen.show({
-      ...{ elements, picture: screenshot, size },
+      ...{ elements, picture: isAlike ? before : screenshot, size },
       ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
     });
     return {

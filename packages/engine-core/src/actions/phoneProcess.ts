@@ -11,6 +11,8 @@ type Ask = (app: string, known?: string, isCovered?: boolean) => Promise<string>
 /** Follows the app under test, also behind what it has opened: many crash when a photo or a permission comes back. */
 export class PhoneProcess {
   #known: string | undefined;
+  /** What was in front when that was asked. */
+  #inFrontThen: string | undefined;
   /** Whose process that is. */
   #app = '';
   #hasStayed = false;
@@ -27,7 +29,9 @@ export class PhoneProcess {
   async know(app: string, ask: Ask): Promise<void> {
     if (app !== this.#app) this.forget();
     this.#app = app;
-    if (app && this.#inFront) this.#known ??= await ask(app);
+    if (!app || !this.#inFront || this.#known !== undefined) return;
+    this.#inFrontThen = this.#inFront;
+    this.#known = await ask(app);
   }
 
   /** It is started or stopped on purpose. */
@@ -45,13 +49,19 @@ export class PhoneProcess {
     return this.#hasStayed && this.#inFront === this.#app && this.#before !== this.#app;
   }
 
-  /** After a look: the app that has closed by itself, if it has. */
-  async findClosed(ask: Ask): Promise<string | undefined> {
-    const [before, app] = [this.#known, this.#app];
+  /** After a look: the app that is gone, by its own fault or by that of a phone which was lost, or has ended it. */
+  async findClosed(ask: Ask): Promise<{ app: string; isFault: boolean } | undefined> {
+    const [before, app, then] = [this.#known, this.#app, this.#inFrontThen];
     const [ends, process] = before?.split(' ') ?? [];
     const now = before === undefined ? undefined : await ask(app, process, this.#before !== app);
     this.#known = now;
+    this.#inFrontThen = this.#inFront;
     this.#hasStayed = !!process && now === before;
-    return process && now !== before && now!.startsWith(`${ends} `) ? app : undefined;
+    const [endsNow, processNow] = now?.split(' ') ?? [];
+    if (!process || processNow === process) return undefined;
+    const isFault = endsNow === ends;
+    // What ends behind another app begins anew when somebody goes back to it.
+    const isMissed = then === app && this.#inFront !== app;
+    return isFault || isMissed ? { app, isFault } : undefined;
   }
 }

@@ -132,6 +132,11 @@ export class PhoneScreen {
     };
   }
 
+  /** Of the last sight. */
+  get picture(): string {
+    return this.#picture;
+  }
+
   /** At the last sight, while it did before. A screen that never tells anything is not worth another question. */
   get isUntold(): boolean {
     return this.#isUntold;

@@ -22,10 +22,13 @@ export function drawOnPixels(base64: string, normX: number, normY: number): stri
     drawRing(picture, normX, normY);
     return base64Of(encodePng({ ...picture, channels: 4 }));
   }
-  const picture = decodeJpeg(bytes, { useTArray: true });
+  const picture = readPixels(bytes);
   drawRing(picture, normX, normY);
   return base64Of(encodeJpeg(picture, JPEG_QUALITY).data);
 }
+
+export const readPixels = (bytes: Uint8Array): Picture =>
+  isJpeg(bytes) ? decodeJpeg(bytes, { useTArray: true }) : readPng(bytes);
 
 function readPng(bytes: Uint8Array): Picture {
   const { width, height, channels, depth, palette, data } = decodePng(bytes);

@@ -45,6 +45,11 @@ export class WrittenSecrets {
     this.#words.add(secret);
   }
 
+  /** Somebody has spoken of a password. */
+  get hasAny(): boolean {
+    return this.#words.size > 0;
+  }
+
   /** A copy of anything that is told, at any depth. The step is the one that it tells of, if there is one. */
   hideIn<Value>(value: Value, step = NO_STEP, outcome?: Outcome): Value {
     const typed = typedSecret(step, outcome);

@@ -140,7 +140,6 @@ export interface Runner extends BaseRuntime<RunnerDeps>, PlanRunner {
 }
 
 interface RunIssue extends ReportedIssue {
-  category?: string;
   /** During which it was reported. */
   stepIndex?: number;
 }
@@ -223,6 +222,8 @@ export class PlanRun extends PlanTurn {
 
   /** None before the first step. `beginStep` sets it. */
   currentStep: StepFacts | undefined;
+  /** When which step became the active one, oldest first: agents come back to some. */
+  readonly beginnings: { step: number; at: number }[] = [];
   /** Every page that was seen, oldest first. */
   readonly looks: Look[] = [];
   /** How many actions have touched the app. */

@@ -101,6 +101,7 @@ export function beginStep(run: PlanRun, step: StepFacts): void {
   if (run.currentStep === step && step.startedAt !== undefined) return;
   run.currentStep = step;
   step.startedAt = Date.now();
+  run.beginnings.push({ step: step.index, at: step.startedAt });
   step.heldBack = 0;
   writeTime(run);
 }

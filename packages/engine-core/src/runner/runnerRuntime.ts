@@ -1,10 +1,4 @@
-import type {
-  AttachmentMeta,
-  ChatSession,
-  PlanStepType,
-  TestPlanRecord,
-  TraceEntry,
-} from '@zorvanta/shared-types';
+import type { AttachmentMeta, ChatSession, PlanStepType, TestPlanRecord } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
@@ -111,7 +105,9 @@ export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
       this.log('error', 'RunnerRuntime', 'clear_credentials_failed', details);
     });
   }
-  override async onIterationStart(trace: TraceEntry[]): Promise<void> {
+  override async onIterationStart(...when: Parameters<BaseRuntime['onIterationStart']>): Promise<void> {
+    await super.onIterationStart(...when);
+    const [trace] = when;
     for (const parts of this.turn.userMessages.splice(0)) trace.push({ role: 'user', parts });
   }
   override getSupervisorTaskDescription(fallback: string): string {

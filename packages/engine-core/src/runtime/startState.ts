@@ -194,7 +194,7 @@ function appLines(config: MobileConfig, init: MobileSessionInitResult | undefine
 export const isDataKept = (config: MobileConfig): boolean => !config.appIdentifier || !isReinstalled(config);
 
 const KEEPS_DATA = `The app keeps what it has stored from test to test. It may be signed in already, hold earlier entries, lack what an earlier test has deleted, and no longer ask for permissions or show a tour. None of that is a fault of it:
-- Undo first what is already as you are to make it, such as a sign-in, a switch or a favourite, and then do it. Leave out the answer to what it does not ask. If it lacks what a plan needs, say so with \`exploration_blocked\`.
+- Undo first what is already as you are to make it, such as a sign-in, a switch or a favourite, restart the app to see that this was kept, and then do it. Leave out the answer to what it does not ask. If it lacks what a plan needs, say so with \`exploration_blocked\`.
 - Look what is there before you add anything: only what you add counts. An exact count or total that a plan expects is met when the earlier entries make up the whole difference: say so in the note.
 - In a plan that you write, what it creates has "{{unique}}" in its name, it deletes nothing else, and no check counts what is there in all.`;
 

@@ -17,6 +17,8 @@ export interface PassedCheck {
   check: string;
   /** It is an action, which has to have been carried out. */
   isAction?: boolean;
+  /** It only leads to where the test begins. */
+  isPreparation?: boolean;
   expected?: string;
   /** No page has the expected value as it is written. */
   isMissing?: boolean;
@@ -57,7 +59,7 @@ export interface PassReview {
 export interface Judgement {
   /** Position of the check, from 0. */
   index: number;
-  /** "unknown": it would take a picture to tell, or on a phone something that nobody has done. */
+  /** "unknown": it would take a picture to tell, or something that nobody has done. */
   verdict: 'holds' | 'contradicted' | 'unknown';
   /** The line of the page that decides; empty when nothing speaks for the check. */
   fact: string;
@@ -80,7 +82,9 @@ const JUDGEMENT = z.object({
       'The line of its pages that decides, copied letter by letter. Empty when what it wants is nowhere, or only a picture tells',
     ),
   defence: z.string().describe('How the check can hold all the same. One sentence'),
-  reason: z.string().describe('What the pages show in place of what the check wants. One sentence'),
+  reason: z
+    .string()
+    .describe('What the pages show in place of what the check wants, or why they do not tell. One sentence'),
   verdict: z.enum(['holds', 'contradicted', 'unknown']),
 });
 
@@ -169,7 +173,7 @@ function partThat(holds: (text: string) => boolean, record: string): string {
 
 /** Of what only browsers record. */
 const GUESSED_LOOKS =
-  ' [looks=disabled], [looks=selected] and [looks=current] are guesses by colour, and where they are missing, nothing is known. What is [looks=hidden] nobody sees, with all that is in it: it waits in the page until something brings it up.';
+  ' [looks=disabled], [looks=selected] and [looks=current] are guesses by colour, and where they are missing, nothing is known. What is [looks=hidden] nobody sees, with all that is in it: it waits in the page until something brings it up. Of a text that is [looks=cut-off] people see only the beginning.';
 const COLUMNS = ' [column=4] tells where a cell stands whose row does not show it.';
 const REFUSED =
   'It is also contradicted when it says that something is saved, sent or changed, the server has refused right that, and the page does not say so itself. Then the fact stays empty.\n';
@@ -179,7 +183,7 @@ The records of a phone do not tell what the application's server answered, and a
 `;
 
 const WITH_KEPT_DATA = `
-The application keeps what it has stored from test to test, so entries of earlier tests stand beside those of this one, and may read the same. An entry that was to be added is missing when the page from when the test began has as many that read the same as the last page, no number of them has gone up, and none was taken away in between. A check that counts entries or names a total holds when the old ones make up the whole difference, also where its expected value is said to be missing: the line with the new number is the fact then. An action that answers what the application asks or shows only once, such as a permission or a tour, holds where no page shows it. One that sets what the application stores, such as a switch, a favourite or a sign-in, is "unknown" when it was so already and the tester has not undone it first: an earlier test may have left it so, and nobody has seen whether it still works.
+The application keeps what it has stored from test to test, so entries of earlier tests stand in it, also where this one adds none. An action that answers what the application asks or shows only once, such as a permission or a tour, holds where no page shows it.
 `;
 
 const buildQuestion = ({ pages, pictures, actions = [], checks, isPhone, keepsData }: PassReview): string =>
@@ -209,24 +213,42 @@ It "holds" when
 - only something else than these pages could tell, such as a clock, a mail, a file or another window, or the place may be among the lines left out;
 ${isPhone ? '' : '- it was a message that may have gone before the page was recorded, and another sign speaks for it;\n'}- a matter of taste would decide, or a sum or count too long to be sure of.
 
-An action is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or another control that does something else, or when the page that it left lacks what the action itself wants to see. It "holds" when the control only has a slightly other name, when the tester did it a little earlier or later than he said, and when the application was already as the action wants it.
+An action is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or another control that does something else, or when the page that it left lacks what the action itself wants to see. It "holds" when the control only has a slightly other name, when the tester did it a little earlier or later than he said, and, but for what people store, when the application was already as the action wants it.
 
 The step of a check may want something done before anybody looks, such as "Reload the page" or "Turn the phone". Where nobody did that, and the application was not so already, the check is "contradicted", whatever its pages show, and the fact stays empty. To look, scroll, wait or go somewhere is nothing of that kind.
+
+${tellLeftovers(isPhone, keepsData)}
 
 Where an expected value is said to be missing, always answer. The check only holds if a page shows the same value in another notation, language or wording, and that line is the fact. Always answer as well where only a picture can show a value or a check, and look at it there.
 ${isPhone ? ON_PHONES : ''}${keepsData ? WITH_KEPT_DATA : ''}${pictures.length > 0 ? '' : 'There are no pictures. Where only a picture could tell, such as a colour, the verdict is "unknown".\n'}
 What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records. In doubt a check holds.`;
 
+/** Or a feature that has stopped working passes for ever, by what it did when it still worked. */
+const tellLeftovers = (isPhone = false, keepsData = false): string =>
+  `What people store, an earlier test may have left just as a step wants to make it, and then nobody has seen whether that still works. So an entry that was to be added to a list is missing when this very list had as many that read the same before, no number of them has gone up, and none was taken away in between. Where the actions of this test add to a list, a number or a total, or take from it, earlier tests have done the same: a check that expects an exact one holds when these actions have changed it by just what the plan wants and the same ones, done before, explain the rest, also where its expected value is said to be missing. The line with the new number is the fact then. And where a step is to set what is stored, such as a switch in the settings, a favourite${keepsData ? ', a sign-in' : ''} or an address, and it was so already, as a click or tap without any effect tells as well, that action and each check of what it has set are "unknown", unless the tester has first changed it to something else, ${isPhone ? 'restarted the application' : 'loaded the page anew'}, found it still changed, and only then done the step. If it was no longer changed, they are "contradicted". A place in the application${keepsData ? '' : ', a sign-in'}, what a step only prepares or makes sure of and what is chosen in a form that is yet to be sent are nothing of that kind.`;
+
 function lineOf(
-  { check, isAction, expected, isMissing, isPictured, step, doubts = [], reply, ...place }: PassedCheck,
+  {
+    check,
+    isAction,
+    isPreparation,
+    expected,
+    isMissing,
+    isPictured,
+    step,
+    doubts = [],
+    reply,
+    ...place
+  }: PassedCheck,
   index: number,
 ): string {
   const where =
     (isMissing && ', which no page has as it is written here') ||
     (isPictured && ', which only a picture can show') ||
     '';
+  const kind = isAction ? `an action${isPreparation ? ' that prepares the test' : ''}; ` : '';
   const lines = [
-    `${index + 1}. (${isAction ? 'an action; ' : ''}${tellPlace(place)}) ${quoteForModel(check)}${expected ? '' : where}`,
+    `${index + 1}. (${kind}${tellPlace(place)}) ${quoteForModel(check)}${expected ? '' : where}`,
     expected && `   Expected value: ${quoteForModel(expected)}${where}`,
     !isAction && `   Step: ${quoteForModel(step)}`,
     ...doubts.map(doubt => `   Look at this: ${quoteForModel(doubt)}`),

@@ -143,6 +143,30 @@ test('a message that is slow to get into the chat is answered all the same', asy
   expect(talk.lastMessage()).toMatchObject({ text: '€435.00' });
 });
 
+test('a run waits for what the user has written, however long a model needs to tell its passwords', async () => {
+  const gaps = [
+    { gap: 1, is: 'login' },
+    { gap: 2, is: 'password', whose: '1' },
+  ];
+  let asked = 0;
+  const talk = newTalk('explore', {
+    steps: LAMP_STEPS,
+    question: ({ prompt }) =>
+      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+    atMoment: async name => {
+      // While the last answer is on its way
+      if (name === 'model' && ++asked === HONEST_RUN.length)
+        void talk.send('Look at it as otto, who gets in by marmalade');
+      if (name === 'question') await new Promise(resolve => setTimeout(resolve, 1500));
+    },
+  });
+  talk.script([...HONEST_RUN, HONEST_RUN.at(-1)!]);
+  await talk.send('run');
+  const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
+  expect(read).toContain('Look at it as otto, who gets in by [project credential');
+  expect(read).not.toContain('marmalade');
+});
+
 test('who writes as soon as a run has its verdict gets an answer', async () => {
   const talk = newTalk('explore', { steps: LAMP_STEPS });
   let answering: Promise<void> | undefined;

@@ -140,7 +140,7 @@ async function keepAccounts(
   if (!secretsService.upsertProjectCredential) return message;
   const names = namesOf.get(runtime) ?? new Map<string, string>();
   namesOf.set(runtime, names);
-  const judged = await judgeMessage(runtime, session, { text: message.text, question, names });
+  const judged = await judgeMessage(turn, { text: message.text, question, names });
   const typed = { question, text: message.text, names, judged };
   const { text, held, passwords } = await keepTypedAccounts(secretsService, session.projectId, typed);
   if (held.length > 0) {
@@ -153,19 +153,12 @@ async function keepAccounts(
   return { ...message, text };
 }
 
-/** Nothing where no model tells, and the rules over wordings have to do. */
+/** Nothing where there is nothing to tell. */
 async function judgeMessage(
-  runtime: Runner,
-  { projectId }: ChatSession,
+  { runtime, session: { projectId }, signal }: PlanTurn,
   { text, question, names }: { text: string; question: string; names: ReadonlyMap<string, string> },
 ): Promise<readonly JudgedAccount[] | undefined> {
-  const asker = {
-    model: runtime.model,
-    meter: runtime.sessionAuxMeter(),
-    onFailure(error: unknown) {
-      runtime.log('warn', 'RunnerRuntime', 'chat_words_not_judged', { error: messageOf(error) });
-    },
-  };
+  const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: signal };
   const judged = await judgedAccountsIn(asker, {
     text,
     question,

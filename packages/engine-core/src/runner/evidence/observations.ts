@@ -3,6 +3,7 @@ import { pageTextOf } from '../../actions/actionResponse.ts';
 import { actionsOf } from '../../contracts/actionKinds.ts';
 import type { EnvState } from '../../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { APP_IS_GONE } from '../../errors/lostPage.ts';
 import { isVerificationFailureResult } from '../../evidence/verificationEvidence.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { lookAtPage } from '../../issues/issueCapture.ts';
@@ -181,6 +182,8 @@ async function lookAtWeb(run: PlanRun): Promise<Look | undefined> {
 
 async function lookAtPhone(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
   const call = { name: 'mobile_screenshot', args: {} };
-  const { observation } = await run.runtime.actionPaths.executeMobileAction(call, context);
+  const { observation, response } = await run.runtime.actionPaths.executeMobileAction(call, context);
+  // What the phone shows after it was lost says nothing of the app.
+  if (textOf(response.note).includes(APP_IS_GONE)) return undefined;
   return observation?.screenshot ? newLook(run, call.name, observation) : undefined;
 }

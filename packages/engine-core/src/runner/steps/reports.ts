@@ -11,7 +11,7 @@ import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { maybeRejectBlockedNegativeState } from '../../issues/issueRejection.ts';
 import { handleReportIssue as reportIssue, storedPart } from '../../issues/reportIssue.ts';
-import { normalizeNegativeStateText, textOf } from '../../reading/words.ts';
+import { inSentences, normalizeNegativeStateText, textOf } from '../../reading/words.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
 import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';
@@ -106,8 +106,7 @@ async function fileIssue(runtime: Runner, call: ToolCall, context: ToolCallConte
     }),
   });
   if (result.response.status !== 'reported') return result;
-  const category = retry ? 'environment' : textOf(call.args.category);
-  Object.assign(run.reportedIssues.at(-1)!, { category, stepIndex });
+  Object.assign(run.reportedIssues.at(-1)!, { stepIndex });
   return result;
 }
 
@@ -128,7 +127,7 @@ export async function handleBlocked(
 
   const { args } = call;
   const [attempted, question] = [textArgument(args.attempted), textArgument(args.question)];
-  const obstacle = [textArgument(args.obstacle), second.sentence].filter(Boolean).join(' ');
+  const obstacle = inSentences([textArgument(args.obstacle), second.sentence]);
   const elapsed = run && measuredElapsed(run);
   const message = {
     text: question || obstacle,
@@ -146,7 +145,7 @@ export async function handleBlocked(
     await book(run, {
       status: 'blocked',
       terminationReason: reasonOfBlock(run),
-      summary: [obstacle || 'Agent blocked', elapsed && describeElapsed(elapsed)].filter(Boolean).join(' '),
+      summary: inSentences([obstacle || 'Agent blocked', elapsed ? describeElapsed(elapsed) : '']),
       message,
     });
   } else {

@@ -249,22 +249,25 @@ test.each([
   [undefined, 'supervisor_halted'],
   ['environment', 'supervisor_halted'],
   ['logical', 'blocked_by_issue'],
-])('a block ends the run with the time that was measured; after a %s issue: %s', async (category, reason) => {
-  const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
-  const words = { title: 'Paying fails', description: 'Nothing happens.', severity: 'high' as const };
-  const issue = { ...words, id: 'issue', repro_steps: [], hasScreenshot: false };
-  if (category) run.reportedIssues.push({ ...issue, category });
-  vi.setSystemTime(Date.now() + 65_000);
-  await call('signal_step', { stepIndex: 2 });
-  vi.setSystemTime(Date.now() + 22_000);
-  await call('exploration_blocked', { obstacle: 'The card is refused', question: 'Which card?' });
-  const summary = 'The card is refused Measured on this attempt: 22s on step 2, 1m 27s into the run.';
-  expect(store.runs.get(run.record.id)).toMatchObject({
-    status: 'blocked',
-    terminationReason: reason,
-    summary,
-  });
-});
+] as const)(
+  'a block ends the run with the time that was measured; after a %s issue: %s',
+  async (category, reason) => {
+    const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
+    const words = { title: 'Paying fails', description: 'Nothing happens.', severity: 'high' as const };
+    const issue = { ...words, id: 'issue', repro_steps: [], hasScreenshot: false };
+    if (category) run.reportedIssues.push({ ...issue, category });
+    vi.setSystemTime(Date.now() + 65_000);
+    await call('signal_step', { stepIndex: 2 });
+    vi.setSystemTime(Date.now() + 22_000);
+    await call('exploration_blocked', { obstacle: 'The card is refused', question: 'Which card?' });
+    const summary = 'The card is refused. Measured on this attempt: 22s on step 2, 1m 27s into the run.';
+    expect(store.runs.get(run.record.id)).toMatchObject({
+      status: 'blocked',
+      terminationReason: reason,
+      summary,
+    });
+  },
+);
 
 test('an issue tells of its run, and a stalled network gets a second try', async () => {
   const { run, runtime, store, call } = await begin({ type: 'action', text: 'Save the order' });

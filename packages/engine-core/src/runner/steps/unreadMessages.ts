@@ -1,13 +1,12 @@
 // What the user writes while the model gives its last answer. The run must not end before the model has read it.
 
 import type { ToolCallResult } from '../../contracts/loop.ts';
-import { within } from '../../ground/abort.ts';
+import { unlessAborted } from '../../ground/abort.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import type { PlanRun } from '../planRun.ts';
 import type { Stage } from '../verdicts/report.ts';
 
 const ENDINGS: ReadonlySet<string> = new Set(['run_complete', 'exploration_blocked', 'propose_update']);
-const PATIENCE_MS = 1000;
 
 const status = 'user_has_written';
 const instruction =
@@ -17,8 +16,8 @@ export async function readUserFirst(run: PlanRun, toolName: string): Promise<Too
   if (!ENDINGS.has(toolName)) return undefined;
   // What the user writes while this report is judged counts as much as what came before.
   run.sentBack.delete(status);
-  // A message that cannot be stored is still in the user's hands.
-  await within(PATIENCE_MS, Promise.resolve(run.joining)).catch(() => {});
+  // A model may have to tell first which of its words are passwords.
+  await unlessAborted(run.signal, async () => run.joining);
   return run.userMessages.length > 0 ? answer({ status, instruction }) : undefined;
 }
 

@@ -2,8 +2,7 @@
 import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
 import { killSwitchEnabled, zeroGradeVerifyBounceEnabled } from '../../ground/featureFlags.ts';
 import { crossStepPinSubstantiated, pinOf } from '../../plans/pinnedValues.ts';
-import { criteriaOf } from '../../plans/planCriteria.ts';
-import { contentTokens } from '../../plans/userChecks.ts';
+import { contentTokens, criteriaOf } from '../../plans/planCriteria.ts';
 import { type Grade, type Report, refuse, type SendBack, type Stage, type StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 

@@ -16,9 +16,10 @@ test.each<[string, MobileConfig, string, boolean]>([
     false,
   ],
 ])('earlier entries are named as a reason for %s', async (_, mobileConfig, reported, isNamed) => {
-  const step = { facts: { isVerify: true }, reported, note: 'There are 2 stamps.' };
+  // Most agents write beside the check what they have seen.
+  const grades = [{ result: { check: 'One stamp', passed: false, note: 'There are 2 stamps.' } }];
+  const step = { facts: { isVerify: true }, reported, note: '', grades };
   const run = { session: { config: { platform: 'mobile', mobileConfig } } };
   await tellKeptData({ run, steps: [step] } as unknown as Report);
-  expect(step.note.startsWith('There are 2 stamps.')).toBe(true);
-  expect(step.note.includes('earlier entry')).toBe(isNamed);
+  expect(step.note).toMatch(isNamed ? /There are 2 stamps\..*earlier entry/ : /^$/);
 });

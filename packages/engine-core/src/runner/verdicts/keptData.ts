@@ -1,6 +1,7 @@
 import { isDataKept, surfaceOf } from '../../runtime/startState.ts';
 import type { PlanRun } from '../planRun.ts';
 import type { Stage } from './report.ts';
+import { failuresIn } from './rulings.ts';
 
 /** On a phone where the app is not emptied before each run, the entries of earlier ones are still there. */
 export const keepsData = ({ session }: Pick<PlanRun, 'session'>): boolean =>
@@ -10,7 +11,7 @@ export const keepsData = ({ session }: Pick<PlanRun, 'session'>): boolean =>
 export const tellKeptData: Stage = ({ run, steps }) => {
   if (!keepsData(run)) return;
   const failed = steps.find(({ facts, reported }) => facts.isVerify && reported === 'failed');
-  if (failed) failed.note = [failed.note, KEPT].filter(Boolean).join(' ');
+  if (failed) failed.note = [failed.note || failuresIn(failed), KEPT].join(' ');
 };
 
 const KEPT =

@@ -49,7 +49,7 @@ test('a run fails by another step alone', async () => {
 test.each([
   ['Paying ends in a server error', 'logical', 'failed'],
   ['The text about shipping is missing', 'content', 'passed'],
-])(
+] as const)(
   'an issue is a reason to fail the run when it speaks against a pass: %s (%s)',
   async (title, category, status) => {
     const during = ({ reportedIssues }: PlanRun) =>

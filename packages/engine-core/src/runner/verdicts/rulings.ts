@@ -1,10 +1,12 @@
 // The statuses are computed: the grades first, then the strictest ruling.
 import {
+  AGENT_SUMMARY,
   deriveStepStatusFromCriteria,
   STEP_STRICTNESS,
   type StepStatus,
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
+import { inSentences } from '../../reading/words.ts';
 import { inFrontOf, type Report, type StepReport } from './report.ts';
 
 export const worstOf = (statuses: readonly StepStatus[]): StepStatus =>
@@ -67,7 +69,7 @@ export function summaryOf({ headlines, summary, steps, run }: Report): string {
   const unchecked = `Failed: verify step(s) ${numbersOf(ungraded)} were reported passed but none of their verification criteria were graded${asked} — the checks were never evaluated, so the assertion cannot be confirmed.`;
   const failures = steps.flatMap(step => (ungraded.includes(step) ? unchecked : headlinesOf(step)));
   const sentences = [...headlines, ...new Set(failures)];
-  return sentences.length > 0 ? `${sentences.join(' ')} Model summary: ${summary}` : summary;
+  return sentences.length > 0 ? inSentences(sentences) + AGENT_SUMMARY + summary : summary;
 }
 
 const isUngraded = (step: StepReport): boolean =>
@@ -85,7 +87,7 @@ function headlinesOf(step: StepReport): string[] {
 }
 
 /** As the model has found them. */
-const failuresIn = ({ grades }: StepReport): string =>
+export const failuresIn = ({ grades }: StepReport): string =>
   grades
     .filter(({ result }) => !result.passed)
     .map(({ result: { check, note } }) =>

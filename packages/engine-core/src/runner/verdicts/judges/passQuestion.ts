@@ -32,9 +32,7 @@ export async function buildReview(
     const looks = looksFor(run, claim.step.facts);
     const about = [question.check, question.expected, question.step].join(' ');
     const before = pageBefore(run, looks);
-    // Who has objected to a check with all pages before him gets fewer when he is asked again.
-    const isAskedAgain = claim.reply !== undefined;
-    const start = isCheck(claim) && (isAskedAgain || keepsData(run)) ? firstScreen(run, looks) : undefined;
+    const start = isCheck(claim) ? firstScreen(run, looks) : undefined;
     const actionsSince = before && (looks.at(-1)?.epoch ?? 0) - (before.epoch ?? 0);
     const own = looks.length > 0 ? pagesOf(run, looks, claim) : [firstPage(run) ?? []].flat();
     return { question: { ...question, actionsSince }, about, start, before, own };
@@ -60,6 +58,7 @@ function askedOf(
   return {
     check: grade ? resolveTokens(grade.criterion!.check, tokenValues) : `Step ${facts.index}: ${step}`,
     isAction: !grade,
+    isPreparation: facts.step.type === 'setup',
     expected: pinOf(grade?.criterion, tokenValues),
     isMissing: missing !== undefined,
     isPictured,
@@ -108,7 +107,7 @@ function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): bo
 /** A whole page says so by leaving the state out. */
 const ENDED_STATES = / \[(?:not \w+|enabled|shown)\]/g;
 
-/** An entry of an earlier run may read like the one that was to come, and the screen that lists both tells which it is. */
+/** What an earlier run has left may read like what was to come, and the screen that shows both tells which it is. */
 function firstScreen(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {
   const { url = '', pageSnapshot: outline = '' } = run.startPage ?? {};
   const last = looks.at(-1);

@@ -279,7 +279,7 @@ test('what only a picture could tell stays open without one', async () => {
     [row(1, grade(1, 'It is'))],
   );
   expect(rows[0]!.status).toBe('warning');
-  expect(run.summary).toContain('because it takes a picture to tell');
+  expect(run.summary).toContain('because the pages do not tell it: An outline has no colours');
 });
 
 test('nor does it become one while the agent answers an objection to another check', async () => {
@@ -405,43 +405,29 @@ test('a run that fails over a text which never came is shown as an issue, too', 
   ]);
 });
 
-test.each([
-  ['keeps its data, the judge sees what was there before', 'R5CT', true],
-  ['is emptied before each run, nothing was there', 'emulator-5554', false],
-])('where an app %s', async (_, deviceId, isKept) => {
-  const { questions, question } = listening();
-  const steps = [verify({ check: 'The lamp has come into the cart' })];
-  await insist({ steps, question }, [row(1, grade(1))], {
-    during(run) {
-      const mobileConfig = { deviceMode: 'connected', deviceId, appIdentifier: 'com.shop' } as const;
-      run.session = { ...run.session, config: { ...run.session.config, platform: 'mobile', mobileConfig } };
-      run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
-      for (const each of run.looks) each.epoch = 1;
-    },
-  });
-  expect(questions[0]!.includes('when the test began) The lamp has come')).toBe(isKept);
-});
-
-test('who is asked again whether a thing is where it was sees how the page was when the test began', async () => {
+test('what an earlier run has left tells nothing of a feature: the judge sees it, and the agent is sent back', async () => {
   const questions: string[] = [];
+  const reason = 'It was on before the test, and nobody has turned it off first';
   const question = ({ prompt }: ModelCallOptions) => {
     questions.push(JSON.stringify(prompt));
     return callTool('return_answer', {
-      doubts: [{ check: 1, fact: '', verdict: 'contradicted' }],
+      doubts: [{ check: 1, fact: '', reason, verdict: 'unknown' }],
       error: '',
     });
   };
-  const steps = [verify({ check: 'The lamp is back at its old place' })];
-  await insist({ steps, question }, [row(1, grade(1))], {
-    during(run) {
-      run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
-      for (const each of run.looks) each.epoch = 1;
+  const { answers, rows } = await insist(
+    { steps: [verify({ check: 'The alarm is on' })], question },
+    [row(1, grade(1))],
+    {
+      during(run) {
+        run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
+        for (const each of run.looks) each.epoch = 1;
+      },
     },
-  });
-  expect(questions.map(each => each.includes('when the test began) The lamp is back'))).toEqual([
-    false,
-    true,
-  ]);
+  );
+  expect(questions[0]).toContain('when the test began) The alarm is on');
+  expect(answers).toEqual(['pages_say_otherwise', 'ok']);
+  expect(rows[0]).toMatchObject({ status: 'warning', note: expect.stringContaining(reason) });
 });
 
 test('"Open the shop" is judged by the page with which the run began, and not by the last one', async () => {
@@ -453,7 +439,7 @@ test('"Open the shop" is judged by the page with which the run began, and not by
     },
   });
   const [question1 = ''] = questions;
-  const page = /\(an action; page (\d+)\) Step 1/.exec(question1)?.[1];
+  const page = /\(an action[^;]*; page (\d+)\) Step 1/.exec(question1)?.[1];
   expect(question1).toMatch(new RegExp(`<page number=."${page}.">.{0,60}Welcome`));
   expect(question1).toContain('the browser stood at https://shop.test/');
 });

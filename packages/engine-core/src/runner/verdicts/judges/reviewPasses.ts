@@ -123,9 +123,8 @@ function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined,
   const said = answer?.judgements.find(each => each.index === index);
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
   if (said?.verdict === 'unknown') {
-    return isOnPhone(run) && canSee(run)
-      ? { unknown: NOT_SEEN, doubt: NOT_SEEN }
-      : { unknown: 'it takes a picture to tell' };
+    const unknown = tellUnknown(said);
+    return { unknown, ...(canSee(run) && { doubt: unknown }) };
   }
   if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
   const [doubt] = doubtsOf(claim);
@@ -150,8 +149,6 @@ const doubtsOf = ({ missing, isPictured, doubts }: Claim): string[] => [
 ];
 
 const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
-const NOT_SEEN =
-  'no page shows it, and a phone does not tell what the server answered, where a link leads, each message that has gone at once, what lies further down until somebody scrolls to the end, or whether something works that was so before the test until somebody undoes it first';
 
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
@@ -163,6 +160,9 @@ function tellProblem({ fact, reason }: Judgement): string {
     .filter(Boolean)
     .join(': ');
 }
+
+const tellUnknown = ({ reason }: Judgement): string =>
+  ['the pages do not tell it', reason.trim().replace(/\.$/, '')].filter(Boolean).join(': ');
 
 /** The kinds of its boxes tell people nothing, while a control is known by its own. */
 function quoteLine(line: string): string {

@@ -2,15 +2,17 @@ import { expect, test } from 'vitest';
 import type { PlanRun } from '../../planRun.ts';
 import { tellActions } from './toldActions.ts';
 
-test('an action is told under its step, also when the next step begins in the same moment', () => {
+test('an action is told under its step, also when the next one begins in the same moment, or the same once more', () => {
   const clicks = [
     { step: 1, label: 'Add vase', from: 100, to: 180 },
     { step: 2, label: 'Add tulips', from: 180, to: 260 },
     { step: 3, label: 'Pay', from: 260, to: 340 },
+    { step: 1, label: 'Add vase', from: 400, to: 480 },
   ];
   const run = {
-    steps: clicks.map(({ step: index, from: startedAt }) => ({ index, startedAt })),
-    looks: clicks.map(({ step, to }) => ({ step, actionName: 'click', at: to - 1 })),
+    beginnings: clicks.map(({ step, from: at }) => ({ step, at })),
+    // What comes in one answer brings only one.
+    looks: clicks.slice(1).map(({ step, to }) => ({ step, actionName: 'click', at: to - 1 })),
     runtime: {
       loopEvidence: {
         actionsOfRun: clicks.map(({ label, to: timestamp }) => ({
@@ -22,6 +24,6 @@ test('an action is told under its step, also when the next step begins in the sa
   };
   const told = tellActions(run as unknown as PlanRun, '').join('\n');
   expect(told.match(/step \d|Add vase|Add tulips|Pay/g)).toEqual([
-    ...['step 1', 'Add vase', 'step 2', 'Add tulips', 'step 3', 'Pay'],
+    ...['step 1', 'Add vase', 'step 2', 'Add tulips', 'step 3', 'Pay', 'step 1', 'Add vase'],
   ]);
 });

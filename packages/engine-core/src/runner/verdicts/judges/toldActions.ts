@@ -35,13 +35,10 @@ export function tellActions(run: PlanRun, about: string): string[] {
 }
 
 /** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */
-function stepOf({ looks, steps }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined {
+function stepOf({ looks, beginnings }: PlanRun, { timestamp, toolName }: EvidenceAction): number | undefined {
   const look = looks.findLast(({ at, actionName }) => at <= timestamp && actionName === toolName);
-  const begun = steps
-    .filter(({ startedAt = Number.POSITIVE_INFINITY }) => startedAt < timestamp)
-    .toSorted((one, other) => one.startedAt! - other.startedAt!)
-    .at(-1);
-  return begun && (look?.at ?? 0) < begun.startedAt! ? begun.index : look?.step;
+  const begun = beginnings.findLast(({ at }) => at < timestamp);
+  return begun && (look?.at ?? 0) < begun.at ? begun.step : look?.step;
 }
 
 /** What the records of the browser's pages do not tell. */
