@@ -1,5 +1,6 @@
 import { browserActionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { BrowserActionRequest, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
+import { LOST_MEANWHILE } from '../errors/lostPage.ts';
 import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { ACTIONS, type EngineActionName } from './actions/index.ts';
 import { waitForWrites } from './activity/writeDrain.ts';
@@ -29,8 +30,6 @@ const IS_REPEATABLE = browserActionsOf('look', 'open', 'wait', 'check', 'scroll'
 
 const NOT_DONE =
   'The page had to be opened again before this action, which was not carried out. Look at the page as it is now.';
-const MAYBE_DONE =
-  'The page was lost during this action and had to be opened again. The action may have taken effect all the same: look for that before you repeat it.';
 const failWith = (error: string): ActionOutcome => ({ metadata: { error } });
 
 /** One action from beginning to end, when it is its session's turn. */
@@ -60,17 +59,21 @@ export async function performAction(
       signal.throwIfAborted();
       const { action } = request;
       const carryOut = (session: BrowserSession) => act(session, request, held, signal);
+      const maybeDone = IS_REPEATABLE.has(action) ? undefined : failWith(LOST_MEANWHILE);
       const outcome =
         isOtherPage && NEEDS_SEEN_PAGE.has(action)
           ? failWith(NOT_DONE)
-          : await withRecovery(
-              held,
-              signal,
-              carryOut,
-              IS_REPEATABLE.has(action) ? carryOut : async () => failWith(MAYBE_DONE),
-            );
+          : await withRecovery(held, signal, carryOut, maybeDone ? async () => maybeDone : carryOut);
       signal.throwIfAborted();
-      return await withRecovery(held, signal, session => showOutcome(session, request, outcome));
+      // Many pages are lost by what an action has set off.
+      const afterLoss = { ...outcome, metadata: { ...maybeDone?.metadata, ...outcome.metadata } };
+      const shown = await withRecovery(
+        held,
+        signal,
+        session => showOutcome(session, request, outcome),
+        session => showOutcome(session, request, afterLoss),
+      );
+      return describeAction(held.browser!, shown);
     } catch (error) {
       // Errors quote addresses and what the page says.
       const { guards } = held.browser ?? {};
@@ -132,20 +135,24 @@ async function showOutcome(
   await closeRefusedFiles(session);
   const containment = await keepInside(session, request);
   await watchForBlocks(session, request);
-  const { screenshot, ...texts } = await captureState(session, {
+  const state = await captureState(session, {
     full: outcome.fullOutline === true || request.args.fullSnapshot === true,
     picture: outcome.picture,
   });
-  const metadata = describeAction(session, { ...outcome.metadata, ...containment });
-  return { screenshot, ...session.guards.secrets.hideIn({ ...texts, metadata }) };
+  return { ...state, metadata: { ...outcome.metadata, ...containment } };
 }
 
-function describeAction(session: BrowserSession, metadata: EnvStateMetadata): EnvStateMetadata {
+/** Notes and events are told only once, so this waits until nothing can get lost any more. */
+function describeAction(
+  session: BrowserSession,
+  { screenshot, metadata = {}, ...texts }: EnvState,
+): EnvState {
   const notes = [metadata.note, ...session.takeNotes()].filter(Boolean);
-  return {
+  const described: EnvStateMetadata = {
     ...metadata,
     ...(notes.length > 0 && { note: notes.join('\n') }),
     ...session.tabs.describe(),
     events: session.activity.takeDigest(),
   };
+  return { screenshot, ...session.guards.secrets.hideIn({ ...texts, metadata: described }) };
 }

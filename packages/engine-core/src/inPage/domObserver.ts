@@ -1,6 +1,7 @@
 // One observer for all that changes in a document, shadow trees included. Whoever counts or reads changes listens here.
 
 type ChangeListener = (records: MutationRecord[]) => void;
+type ScrollListener = (scroller: Node, hasArrived: boolean) => void;
 
 const WATCHED = {
   subtree: true,
@@ -14,6 +15,7 @@ const OWN_ATTRIBUTES = 'data-zorvanta-';
 
 const attachShadow = Element.prototype.attachShadow;
 const listeners: ChangeListener[] = [];
+const scrollListeners: ScrollListener[] = [];
 const ownElements = new WeakSet<Node>();
 const trees = new Set<WeakRef<ShadowRoot>>();
 
@@ -25,6 +27,20 @@ const observer = new MutationObserver(all => {
 /** Calls the listener with everything that the page changes, never with the marks of the service. */
 export function onDocumentChange(listener: ChangeListener): void {
   listeners.push(listener);
+}
+
+/** Calls the listener with whatever scrolls, at each step and once it has arrived. */
+export function onScroll(listener: ScrollListener): void {
+  scrollListeners.push(listener);
+}
+
+/** Of what scrolls in a shadow tree, nobody outside of it hears. */
+function hearScrolling(tree: Document | ShadowRoot): void {
+  const tell = ({ target, type }: Event) => {
+    for (const listener of scrollListeners) listener(target as Node, type === 'scrollend');
+  };
+  for (const type of ['scroll', 'scrollend'])
+    tree.addEventListener(type, tell, { capture: true, passive: true });
 }
 
 /** An element for a mark of the service, to be put into the body. Nobody hears of it or of what is in its tree. */
@@ -53,9 +69,11 @@ function isOfPage({ type, target, attributeName, addedNodes, removedNodes }: Mut
 function watchTree(tree: ShadowRoot): void {
   trees.add(new WeakRef(tree));
   observer.observe(tree, WATCHED);
+  hearScrolling(tree);
 }
 
 observer.observe(document, WATCHED);
+hearScrolling(document);
 
 // Nothing announces a new shadow tree, and it may come long after its element. A proxy still looks native to scripts.
 Element.prototype.attachShadow = new Proxy(attachShadow, {

@@ -1,7 +1,8 @@
 import { callIt } from './clicking/describeClick.ts';
 import { drawnListOf } from './clicking/drawnLists.ts';
-import { isTextField } from './elements/names.ts';
-import { closest, elementsIn } from './elements/tree.ts';
+import { collapse, isTextField } from './elements/names.ts';
+import { closest, elementsIn, isWithin } from './elements/tree.ts';
+import { focusedElement } from './fields/fieldState.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
 import { approachField, focus, focusedField, selectPart } from './fields/focusing.ts';
 import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
@@ -65,6 +66,18 @@ export const fieldTools = {
     if (element instanceof HTMLSelectElement) return chooseOptions(element, value);
     if (element instanceof HTMLInputElement) return setValue(element, value);
     return { refused: 'The field has lost the focus.' };
+  },
+
+  /** What a list offers by this name that has the focus since it was opened. */
+  listedOption(text: string): Element | null {
+    const focused = focusedElement();
+    const list = focused && closest(focused, each => each.matches('[role=listbox]'));
+    const isNamed = (each: Element) =>
+      each.matches('[role=option]') &&
+      collapse(each.textContent).toLowerCase() === collapse(text).toLowerCase();
+    // What fills a slot stands elsewhere in the tree.
+    const named = list ? [...elementsIn(document)].filter(each => isNamed(each) && isWithin(each, list)) : [];
+    return named.length === 1 ? named[0]! : null;
   },
 
   offersChoice: (): boolean => writtenField()?.ariaExpanded === 'true',

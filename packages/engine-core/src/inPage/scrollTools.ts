@@ -27,11 +27,20 @@ addEventListener(
   unobtrusively,
 );
 
-/** Where everything under the pointer stood: scrolls in a shadow tree are announced only there. */
-let underPointer: { element: Element; left: number; top: number }[] = [];
+/**
+ * Where everything under the pointer stood: scrolls in a shadow tree are announced only there, and some pages scroll by
+ * moving what they show.
+ */
+let underPointer: { element: Element; place: string }[] = [];
+
+function placeOf(element: Element): string {
+  const { left, top } = element.getBoundingClientRect();
+  return [element.scrollLeft, element.scrollTop, left, top].join();
+}
 
 function* hoveredIn(root: ParentNode): Generator<Element> {
-  for (const element of root.querySelectorAll(':hover')) {
+  // By itself, `:hover` means only links in pages without a doctype.
+  for (const element of root.querySelectorAll(':is(:hover)')) {
     yield element;
     if (element.shadowRoot) yield* hoveredIn(element.shadowRoot);
   }
@@ -61,16 +70,14 @@ export const scrollTools = {
 
   /** Call it with the pointer in place. Answers what `answersWheel` has to know. */
   expectWheel(): number {
-    const hovered = [...hoveredIn(document)];
-    underPointer = hovered.map(element => ({ element, left: element.scrollLeft, top: element.scrollTop }));
+    underPointer = [...hoveredIn(document)].map(element => ({ element, place: placeOf(element) }));
     return answers;
   },
 
   /** Whether this document did anything about the turn of the wheel. */
   async answersWheel(answersBefore: number): Promise<boolean> {
     const hasAnswered = () =>
-      answers > answersBefore ||
-      underPointer.some(({ element, left, top }) => element.scrollLeft !== left || element.scrollTop !== top);
+      answers > answersBefore || underPointer.some(({ element, place }) => placeOf(element) !== place);
     for (let frame = 1; frame <= FRAMES_TO_ANSWER && !hasAnswered(); frame += 1) await nextFrame();
     return hasAnswered();
   },

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { observed } from '../actions/observed.fixture.ts';
 import type { ClickTarget, PageChange } from '../contracts/browserService.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
+import { describeCrash, LOST_MEANWHILE } from '../errors/lostPage.ts';
 import { LoopEvidence } from './loopEvidence.ts';
 
 const target: ClickTarget = {
@@ -46,6 +47,23 @@ test('what is worth citing is kept, the newest of it only, and callers get copie
     Array.from({ length: 10 }, (_, index) => `${index + 10}`),
   );
   expect(evidence.recentClickTargetsSnapshot()).toHaveLength(12);
+});
+
+test('a crash is the doing of the action that tells it, or else of the one before', () => {
+  const evidence = new LoopEvidence();
+  const click = (label: string, screenshot: string, response: ToolResponse = {}) =>
+    evidence.record({ name: 'click_at', args: { label } }, { response, ...observed({ screenshot }) });
+  const note = describeCrash('https://shop.test/');
+  click('Save', 'SAVED');
+  click('Pay', 'LOADED ANEW', { note, error: LOST_MEANWHILE });
+  expect(evidence.pictureBeforeLoss).toBe('SAVED');
+  click('Close', 'CLOSED');
+  evidence.record({ name: 'screenshot', args: {} }, { response: { note } });
+  expect(evidence.actionsOfRun.map(({ label, loss }) => [label, loss?.told])).toEqual([
+    ['Save', undefined],
+    ['Pay', note],
+    ['Close', note],
+  ]);
 });
 
 test('what changes late is the doing of the last action', () => {

@@ -2,7 +2,7 @@ import { pageTextOf } from '../actions/actionResponse.ts';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
-import { closedAppIn, lossIn } from '../errors/lostPage.ts';
+import { closedAppIn, LOST_MEANWHILE, lossIn } from '../errors/lostPage.ts';
 import { pageKey } from '../reading/urls.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
@@ -31,6 +31,8 @@ export class LoopEvidence {
   lateWrites: NonNullable<PageEvents['recentWrites']> = [];
   /** What the steps of the run have used was called, by each step's message. */
   readonly namesUsed = new Map<string, readonly string[]>();
+  /** Of the view, where the agent has changed it. */
+  width: number | undefined;
   #lastPicture: string | undefined;
 
   reset(): void {
@@ -39,6 +41,7 @@ export class LoopEvidence {
     this.recentClickTargets = [];
     this.actionsOfRun = [];
     this.lateWrites = [];
+    this.width = undefined;
     this.#lastPicture = undefined;
   }
 
@@ -46,8 +49,8 @@ export class LoopEvidence {
     const click = clickRecordOf(call, result);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
     if (!DEEDS.has(call.name)) this.noteLateChanges(result.observation?.changes);
-    this.noteLoss(result.response.note);
-    const { clickTarget, typedIntoField } = result.response;
+    const { clickTarget, typedIntoField, note, error } = result.response;
+    if (call.name === 'switch_layout' && !error) this.width = Number(call.args.width);
     const names = [
       clickTarget?.accessibleName,
       clickTarget?.text,
@@ -57,8 +60,14 @@ export class LoopEvidence {
       .map(textOf)
       .filter(Boolean);
     if (result.message && names.length > 0) this.namesUsed.set(result.message.id, names);
+    const isOwnLoss = error === LOST_MEANWHILE;
+    if (!isOwnLoss) this.noteLoss(note);
+    this.#keep(evidenceOf(call, result));
+    if (isOwnLoss) this.noteLoss(note);
     this.#lastPicture = result.observation?.screenshot || this.#lastPicture;
-    const action = evidenceOf(call, result);
+  }
+
+  #keep(action: EvidenceAction | undefined): void {
     if (!action) return;
     this.recentActionsForEvidence = [...this.recentActionsForEvidence, action].slice(-EVIDENCE_BUFFER_SIZE);
     this.actionsOfRun = [...this.actionsOfRun, action].slice(-MOST_ACTIONS_OF_RUN);
@@ -70,7 +79,7 @@ export class LoopEvidence {
     if (deed) deed.changes = [...deed.changes!, ...changes].slice(0, MOST_CHANGES);
   }
 
-  /** `note` is what the browser says with the action after the one that the page has not survived. */
+  /** `note` is what the browser says of a page that has not survived the latest deed. */
   noteLoss(note: unknown): void {
     const told = lossIn(note);
     const deed = told && this.#lastDeed();

@@ -3,6 +3,7 @@
 import { browserActionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallAnswer, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { DiagnosticSink } from '../contracts/sink.ts';
+import { LOST_MEANWHILE } from '../errors/lostPage.ts';
 import { addMessage } from '../ground/postMessage.ts';
 import type { ModelToolCall } from '../llm/modelClient.ts';
 import { maybeStartSupervisorEvaluation } from '../supervision/periodicSupervisor.ts';
@@ -102,7 +103,8 @@ async function dispatch(phase: ToolPhase, call: RequestedCall, index: number): P
   }
   const result = await carryOut(phase, call, index);
   if (actsOnApp(name) && !hasTakenPlace(call, result)) {
-    const what = VERIFICATION_WAIT_TOOLS.has(name) ? 'found nothing' : 'did not take place';
+    const failure = result.response.error === LOST_MEANWHILE ? 'has cost the page' : 'did not take place';
+    const what = VERIFICATION_WAIT_TOOLS.has(name) ? 'found nothing' : failure;
     phase.halt = { name, why: `${name} before it in this answer ${what}` };
   }
   const { warning, end } = await interveneInLoop(run, call, result);

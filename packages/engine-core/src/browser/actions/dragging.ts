@@ -34,6 +34,7 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     // When both fit into the window, nothing scrolls any more once the drag has begun. But what lies at a point must
     // stay there until it is held.
     const seen = source.point && destination.element ? undefined : await aimAt(page, destination);
+    const place = destination.element && seen && (await destination.element.boundingBox());
     const from = await aimAt(page, source);
     const hidden = [from, seen].find(aim => aim && !aim.point);
     if (hidden) return { metadata: { error: explainObstacle(hidden) } };
@@ -43,12 +44,11 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
       askPage(from.frame, 'guardPress'),
       askPage(from.frame, 'expectDrag'),
     ]);
-    const place = destination.point ?? (await onlyReachablePoint(destination.element!, seen));
-    const drag = dragMouse(
-      page,
-      from.point!,
-      async () => place ?? placeToDrop(page, destination.element!, from.point!),
-    );
+    const drag = dragMouse(page, from.point!, async () => {
+      if (destination.point) return destination.point;
+      const isThere = place && isSame(place, await destination.element!.boundingBox());
+      return placeToDrop(page, destination.element!, from.point!, isThere ? seen : undefined);
+    });
     const hasLanded = await withLimit('drag and drop', LIMIT_MS, drag);
     const report = await askPage(from.frame, 'finishPress').catch(() => undefined);
     if (report?.missed) return { metadata: { error: `${from.name} moved away, so nothing was dragged.` } };
@@ -73,35 +73,31 @@ const BEYOND_MIDDLE = 0.2;
 
 /**
  * Pages make room for what is being dragged, and it may lie over its destination: so the box of the destination counts,
- * not what is on top. Lists that sort themselves only change once the middle of an entry is passed.
+ * not what is on top. Lists that sort themselves only change once the middle of an entry is passed. What was `seen` before
+ * counts no more when the way back to the start has scrolled it away.
  */
-async function placeToDrop(page: Page, destination: ElementHandle, from: Point): Promise<Point | undefined> {
-  let box = await destination.boundingBox();
-  if (!box || !isInWindow(page, middleOf(box))) {
-    const { point } = await aimAtElement(page, destination);
-    box = point ? await destination.boundingBox() : null;
-    if (!box) return undefined;
-  }
+async function placeToDrop(
+  page: Page,
+  destination: ElementHandle,
+  from: Point,
+  seen?: PageAim,
+): Promise<Point | undefined> {
+  const { point } = seen ?? (await aimAtElement(page, destination));
+  const box = await destination.boundingBox();
+  if (!box) return undefined;
   const middle = middleOf(box);
-  const [across, down] = [middle.x - from.x, middle.y - from.y];
-  const distance = Math.hypot(across, down) || 1;
+  if (point && distanceOf(middle, point) > Math.max(box.width, box.height) / 4) return point;
+  if (!isInWindow(page, middle)) return undefined;
+  const distance = distanceOf(middle, from) || 1;
   return {
-    x: middle.x + (across / distance) * BEYOND_MIDDLE * box.width,
-    y: middle.y + (down / distance) * BEYOND_MIDDLE * box.height,
+    x: middle.x + ((middle.x - from.x) / distance) * BEYOND_MIDDLE * box.width,
+    y: middle.y + ((middle.y - from.y) / distance) * BEYOND_MIDDLE * box.height,
   };
 }
 
-/** Nothing when the middle of the destination can be reached, as it nearly always can. */
-async function onlyReachablePoint(
-  destination: ElementHandle,
-  seen: PageAim | undefined,
-): Promise<Point | undefined> {
-  const box = seen?.point && (await destination.boundingBox());
-  if (!box) return undefined;
-  const { x, y } = middleOf(box);
-  const distance = Math.hypot(x - seen.point!.x, y - seen.point!.y);
-  return distance > Math.max(box.width, box.height) / 4 ? seen.point : undefined;
-}
+const distanceOf = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y);
+
+const isSame = (one: Box, other: Box | null): boolean => other !== null && distanceOf(one, other) < 1;
 
 const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
 

@@ -1,8 +1,10 @@
+import { click } from '../clicking/click.ts';
 import { describeWrite, shownValue } from '../fields/describeWrite.ts';
 import { findFocusedField } from '../fields/focusedField.ts';
 import { focusTarget } from '../fields/focusTarget.ts';
 import { withTestingEmail } from '../fields/testingEmail.ts';
 import { writeField } from '../fields/writeField.ts';
+import { elementFromPage } from '../targets/pageElements.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import type { ActionHandlers } from './action.ts';
 
@@ -13,6 +15,9 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
     const target = await resolveTarget(call, 'typing');
     if (target.unresolved) return { metadata: target.unresolved };
     const { field, isPart, isOpenCell, refused } = await focusTarget(session, target);
+    // Many lists are no fields but open, and the focus goes to what they offer.
+    const option = refused && (await elementFromPage(session.page, 'listedOption', given));
+    if (option) return { metadata: await click(session, async () => ({ element: option }), {}) };
     if (refused) return { metadata: { error: refused } };
     const written = await writeField(session, field, {
       text: withTestingEmail(call, given, field),

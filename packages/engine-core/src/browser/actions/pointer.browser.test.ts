@@ -563,10 +563,21 @@ test('the page after a drag is told when its board has taken over the card', asy
   expect(aiSnapshot.indexOf('Call printer')).toBeGreaterThan(aiSnapshot.indexOf('"Done"'));
 });
 
+test('a card reaches the column of a board that is scrolled away when the card is taken up', async () => {
+  const columns = ['To do', 'Doing', 'Done'].map(name => `<ul aria-label="${name}"><li>${name}</li></ul>`);
+  await show(`<style>ul { flex: 0 0 300px; height: 150px; margin: 0 }</style>
+    <div style="display:flex;width:600px;overflow-x:auto">${columns.join('')}</div><script>
+    document.querySelector('ul').innerHTML += '<li id="card">Call printer</li>';
+    onpointerup = ({ clientX, clientY }) => document.elementFromPoint(clientX, clientY).closest('ul')?.append(card);
+  </script>`);
+  await act('drag_and_drop', { label: 'Call printer', destinationLabel: 'Done' });
+  expect(await page.evaluate('card.parentElement.ariaLabel')).toBe('Done');
+});
+
 test('a drag to a place further down that moves nothing says so', async () => {
   const entries = Array.from({ length: 40 }, (_, index) => `<p>Entry ${index}</p>`).join('');
   await show(`<div style="height:300px;overflow:auto">${entries}</div><p aria-live="polite" id="spoken"></p>
-    <script>addEventListener('pointerup', () => { spoken.textContent += 'Dropped. ' })</script>`);
+    <script>addEventListener('pointerup', () => { spoken.textContent += 'Dropped. '; document.body.append(hint.cloneNode(true)) })</script><p id="hint" hidden>Hint</p>`);
   const opened = await act('snapshot');
   const target = { ref: refOf(opened, 'Entry 1'), destinationRef: refOf(opened, 'Entry 39') };
   expect((await act('drag_and_drop', target)).metadata?.note).toContain('Nothing has moved');
@@ -581,6 +592,13 @@ test('a drag that ends a line elsewhere, or fills a frame, has moved something',
     const target = { ref: refOf(opened, 'Plug'), destinationRef: refOf(opened, destination) };
     expect((await act('drag_and_drop', target)).metadata?.note, destination).toBeUndefined();
   }
+});
+
+test('a map that follows the pointer has moved', async () => {
+  await show(`<div style="width:600px;height:300px;overflow:hidden"><div id="pane" style="width:9px"><b>Bern</b></div></div>
+    <script>addEventListener('pointerup', () => { pane.style.transform = 'translate(90px)' })</script>`);
+  const { metadata } = await act('drag_and_drop', { x: 200, y: 200, destinationX: 300, destinationY: 200 });
+  expect(metadata?.note).toBeUndefined();
 });
 
 test('a menu opens under the pointer and stays for the click', async () => {
@@ -640,7 +658,7 @@ test('a slide that is not its turn is neither used nor scrolled to, as no person
     <p style="width:200px"><button id="buy">Buy</button><input aria-label="City"></p></div></div><button onclick="row.style.transform = 'translateX(-200px)'">Next</button>`);
   expect((await act('click_at', { label: 'Buy' })).metadata?.error).toContain('no visible part');
   const typed = await act('type_text_at', { label: 'City', text: 'Bern' });
-  expect(typed.metadata?.error).toContain('no visible part');
+  expect(typed.metadata?.error).toContain('No text field named "City"');
   expect(await page.evaluate('frame.scrollLeft')).toBe(0);
   await act('click_at', { label: 'Next' });
   await act('click_at', { label: 'Buy' });

@@ -25,16 +25,18 @@ const isOfPageItself = (request: Request): boolean =>
 
 const cut = (text: string): string => text.slice(0, LONGEST_TEXT);
 
+const newLists = () => ({
+  consoleErrors: new RecentList<{ text: string }>(MOST_ITEMS),
+  pageErrors: new RecentList<{ name: string; message: string }>(MOST_ITEMS),
+  failedRequests: new RecentList<{ method: string; url: string; error: string }>(MOST_ITEMS),
+  recentWrites: new RecentList<NonNullable<PageEvents['recentWrites']>[number]>(MOST_ITEMS),
+});
+
 /** What the session's pages write to the console and ask of the network. */
 export class PageActivity {
   private readonly requests = new RequestLog();
   private readonly console: ConsoleErrors;
-  private readonly consoleErrors = new RecentList<{ text: string }>(MOST_ITEMS);
-  private readonly pageErrors = new RecentList<{ name: string; message: string }>(MOST_ITEMS);
-  private readonly failedRequests = new RecentList<{ method: string; url: string; error: string }>(
-    MOST_ITEMS,
-  );
-  private readonly recentWrites = new RecentList<NonNullable<PageEvents['recentWrites']>[number]>(MOST_ITEMS);
+  private readonly untold: ReturnType<typeof newLists>;
   private signs = new InputSigns();
   private downloads: Download[] = [];
   private lastInput = Number.NEGATIVE_INFINITY;
@@ -42,11 +44,13 @@ export class PageActivity {
   private isLeaving = false;
   private leftAt = Number.NEGATIVE_INFINITY;
 
-  constructor(context: BrowserContext) {
-    this.console = new ConsoleErrors(context, text => this.consoleErrors.add({ text: cut(text) }));
+  /** A payment that the server has taken matters all the more when the browser was lost right after it. */
+  constructor(context: BrowserContext, before?: PageActivity) {
+    this.untold = before?.untold ?? newLists();
+    this.console = new ConsoleErrors(context, text => this.untold.consoleErrors.add({ text: cut(text) }));
     context.on('weberror', webError => {
       const { name, message } = webError.error();
-      if (!HARMLESS.test(message)) this.pageErrors.add({ name: cut(name), message: cut(message) });
+      if (!HARMLESS.test(message)) this.untold.pageErrors.add({ name: cut(name), message: cut(message) });
     });
     context.on('request', request => {
       if (isOfPdfViewer(request.url()) || isOfPageItself(request)) return;
@@ -97,14 +101,10 @@ export class PageActivity {
     const pending = new RecentList<{ url: string }>(MOST_ITEMS);
     for (const { url, isRoutine } of this.requests.unanswered())
       if (!isRoutine) pending.add({ url: cut(url) });
-    const lists = {
-      consoleErrors: this.consoleErrors.take(),
-      pageErrors: this.pageErrors.take(),
-      failedRequests: this.failedRequests.take(),
-      recentWrites: this.recentWrites.take(),
-      pendingRequests: pending.take(),
-    };
-    return Object.fromEntries(Object.entries(lists).filter(([, items]) => items.length > 0));
+    const lists = Object.entries({ ...this.untold, pendingRequests: pending });
+    return Object.fromEntries(
+      lists.map(([name, list]) => [name, list.take()]).filter(([, items]) => items!.length > 0),
+    );
   }
 
   /** Somebody still waits for what the page will show. */
@@ -146,7 +146,7 @@ export class PageActivity {
     if (error === CALLED_OFF && isCutOff && sent.isWrite && sent.status === undefined)
       this.reportCutOff(sent);
     if (error && error !== CALLED_OFF) {
-      this.failedRequests.add({ method: sent.method, url: cut(sent.url), error: cut(error) });
+      this.untold.failedRequests.add({ method: sent.method, url: cut(sent.url), error: cut(error) });
       if (sent.isWrite && sent.status === undefined) this.reportWrite(sent, 0);
       this.signs.failed(request);
     }
@@ -155,13 +155,13 @@ export class PageActivity {
 
   private reportCutOff(sent: SentRequest): void {
     const { method, url } = sent;
-    this.failedRequests.add({ method, url: cut(url), error: CUT_OFF });
+    this.untold.failedRequests.add({ method, url: cut(url), error: CUT_OFF });
   }
 
   private reportWrite({ method, url, sentAt }: SentRequest, status: number): void {
     const write = { method, url: cut(url), status, durationMs: Math.round(performance.now() - sentAt) };
     // Two equal writes are two: the second may be the fault.
-    this.recentWrites.add(write, write);
+    this.untold.recentWrites.add(write, write);
   }
 
   /** Agents learn of a file, but nothing is saved. */

@@ -117,6 +117,18 @@ const MOVING_PAGE = `<!doctype html><style>
 <aside id=drawer ontransitionend="this.remove()"><p>Filters</p><button onclick="drawer.className = 'gone'">Done</button></aside>
 <section><button>Dead</button></section>`;
 
+/** Its buttons say at once where they lead, and what is there glides in. */
+const GLIDING_PAGE = `<!doctype html><div id=slides></div><button onclick="say('Top'); window.scrollTo({ top: 0, behavior: 'smooth' })" style="margin-top:2000px">Up</button>
+<script>
+  const tree = slides.attachShadow({ mode: 'open' });
+  tree.innerHTML = '<div style="display:flex;width:900px;overflow:hidden"><p style="flex:0 0 900px">One</p><p style="flex:0 0 900px">Two</p></div><button>Next</button><p id=shown></p>';
+  const say = text => { tree.querySelector('#shown').textContent = text };
+  tree.querySelector('button').onclick = () => {
+    say('2 of 2');
+    tree.querySelector('div').scrollTo({ left: 900, behavior: 'smooth' });
+  };
+</script>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
@@ -129,6 +141,7 @@ beforeAll(async () => {
     '/copying': COPYING_PAGE,
     '/working': WORKING_PAGE,
     '/moving': MOVING_PAGE,
+    '/gliding': GLIDING_PAGE,
     '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
     '/shared.js': `onconnect = ({ ports: [port] }) => {
       port.onmessage = ({ data }) => setTimeout(() => port.postMessage('Shared 7'), data);
@@ -258,6 +271,15 @@ test('what opens or closes is seen when it has come to its end', async () => {
     expect(later.screenshot === screenshot, label).toBe(true);
   }
   expect((await press('Dead')).metadata?.effectObserved).toBe(false);
+});
+
+test('what glides to another place has arrived there', async () => {
+  await act('navigate', { url: `${app.url}/gliding` });
+  for (const label of ['Next', 'Up']) {
+    const { screenshot } = await press(label);
+    const later = await act('wait', { seconds: 1 });
+    expect(later.screenshot === screenshot, label).toBe(true);
+  }
 });
 
 test('what waits for a pause of the user is seen, too', async () => {

@@ -146,10 +146,12 @@ test('keeps passwords out of the outline, but not the same word elsewhere', asyn
 
 test('tells what stands in an editor, however it is built', async () => {
   await show(`<h1 contenteditable role=textbox aria-label=Title>My <b>first</b> trip</h1>
-    <div contenteditable role=textbox aria-label=Story><p>It rained.</p></div><input aria-label=Tags>`);
+    <div contenteditable role=textbox aria-label=Story><p>It rained.</p></div><input aria-label=Tags>
+    <div role=textbox><h2>1. <b contenteditable role=textbox aria-label=Question>Your age?</b></h2><input aria-label=Answer></div>`);
   const { aiSnapshot } = await act('snapshot');
   expect(aiSnapshot).toMatch(/textbox "Title" .*: My first trip/);
   expect(aiSnapshot?.match(/It rained/g)).toHaveLength(1);
+  expect(aiSnapshot).toMatch(/textbox "Question" .*: Your age\?/);
 });
 
 test('shows one moment in picture and outline while the page changes', async () => {

@@ -22,7 +22,8 @@ export async function addEditorTexts(page: Page, nodes: readonly OutlineNode[]):
 const textBoxesIn = (nodes: readonly OutlineNode[]): OutlineElement[] =>
   nodes.flatMap(node => {
     if (typeof node === 'string') return [];
-    return node.role === 'textbox' ? [node] : textBoxesIn(childrenOf(node));
+    // Designers of forms call a whole question so, with the fields for its words in it.
+    return [...(node.role === 'textbox' ? [node] : []), ...textBoxesIn(childrenOf(node))];
   });
 
 /** Only text that stands right in the editor is missing. What its paragraphs say, the outline tells. */

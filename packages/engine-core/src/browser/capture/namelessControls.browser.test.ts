@@ -40,6 +40,12 @@ test('what people click without a text is in the outline, and every name there w
   expect((await act('hover_at', { ref: handle })).metadata?.error).toBeUndefined();
 });
 
+test('a button that a font draws is called by its title', async () => {
+  const html = `<style>i::before { content: '\uf021' }</style><a href="/" title="Refresh"><i></i></a><button><i title="Delete"></i></button>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/link "Refresh".*button "Delete"/s);
+});
+
 test('a page that is busy loses none of them', async () => {
   await service.evaluate(
     sessionId,

@@ -24,6 +24,18 @@ export function devToolsOf(page: Page): Promise<CDPSession> {
   return session;
 }
 
+/**
+ * In base64. A page that crashes while the browser draws it for a picture takes the whole browser along, and with it the
+ * pages of all other agents. So only a page that answers at this moment is drawn.
+ */
+export async function draw(
+  devTools: CDPSession,
+  request: PictureOptions & { format?: 'png' | 'jpeg'; quality?: number; optimizeForSpeed: true },
+): Promise<string> {
+  await devTools.send('Runtime.evaluate', { expression: '0' });
+  return (await devTools.send('Page.captureScreenshot', request)).data;
+}
+
 /** A PNG in base64. This way costs about half of the driver's own pictures. */
 export async function takePicture(
   page: Page,
@@ -35,8 +47,7 @@ export async function takePicture(
   const attempt = async (): Promise<void> => {
     try {
       const devTools = await devToolsOf(page);
-      const request = { format: 'png', optimizeForSpeed: true, ...options } as const;
-      picture.resolve((await devTools.send('Page.captureScreenshot', request)).data);
+      picture.resolve(await draw(devTools, { format: 'png', optimizeForSpeed: true, ...options }));
     } catch (error) {
       if (page.isClosed() || /crashed/i.test(String(error))) return picture.reject(error);
       // A new document has nothing to show until it is drawn, which takes longest when the machine is busy.

@@ -54,16 +54,17 @@ const silentFramesIn = (page: Page, { silentFrames }: Glances): Frame[] =>
   silentFrames.filter(frame => frame !== page.mainFrame());
 
 async function tryOutline(page: Page, limit: number, glances: Glances): Promise<OutlineNode[] | undefined> {
-  const { main } = glances;
-  const boxes = !main || main.namelessControls.length + main.shownStates.length > 0;
+  const { main, byFrame } = glances;
+  const hasStates = [...byFrame.values()].some(({ shownStates }) => shownStates.length > 0);
+  const boxes = !main || main.namelessControls.length > 0 || hasStates;
   try {
     const told = (await page.ariaSnapshotJSON({ mode: 'ai', timeout: limit, boxes })) as OutlineNode[];
     const outline = makeReadable(told, glances.lineBreaks);
     // A busy page answers the glance late, but before it gives its outline.
-    const { shownStates, namelessControls } = glances.main ?? { shownStates: [], namelessControls: [] };
     if (boxes) {
-      addShownStates(outline, shownStates);
-      addNamelessControls(outline, namelessControls);
+      addShownStates(outline, glances.main?.shownStates ?? []);
+      await addStatesInFrames(page, outline, glances);
+      addNamelessControls(outline, glances.main?.namelessControls ?? []);
     }
     return outline;
   } catch (error) {
@@ -71,6 +72,26 @@ async function tryOutline(page: Page, limit: number, glances: Glances): Promise<
     if (page.isClosed() || /crashed|has been closed/i.test(String(error))) throw error;
     return undefined;
   }
+}
+
+/** Each document knows the places of its own elements. */
+async function addStatesInFrames(
+  page: Page,
+  nodes: readonly OutlineNode[],
+  { byFrame, main }: Glances,
+): Promise<void> {
+  const telling = [...byFrame.values()].filter(glance => glance !== main && glance.shownStates.length > 0);
+  if (telling.length === 0) return;
+  const search = async (node: OutlineNode): Promise<void> => {
+    if (typeof node === 'string') return;
+    if (node.role === 'iframe' && node.ref) {
+      const element = await page.$(`aria-ref=${node.ref}`).catch(() => null);
+      const frame = await element?.contentFrame().catch(() => null);
+      addShownStates(childrenOf(node), (frame && byFrame.get(frame)?.shownStates) ?? []);
+    }
+    await Promise.all(childrenOf(node).map(search));
+  };
+  await Promise.all(nodes.map(search));
 }
 
 const countEmptyFrames = (nodes: readonly OutlineNode[]): number =>

@@ -169,7 +169,9 @@ const ON_TOP = new Set(['dialog', 'alertdialog', 'menu', 'listbox', 'alert', 'st
 
 /** While a dialog lies over the page, the driver tells neither the names of what is behind it nor how to reach it. */
 function recall(old: OutlineElement, node: OutlineElement): void {
-  if (!node.ref && old.cursor) node.cursor = old.cursor;
+  if (old.cursor) node.cursor = old.cursor;
+  // Nor the options of a list.
+  if (old.role === 'combobox' && childrenOf(node).length === 0 && old.children) node.children = old.children;
   if (!old.name || node.name) return;
   if (!FIELDS.has(node.role) && ![undefined, old.name, old.text].includes(node.text)) return;
   if (!old.text && textsIn(node).join(' ') === old.name) {
@@ -178,8 +180,6 @@ function recall(old: OutlineElement, node: OutlineElement): void {
   }
   node.name = old.name;
   if (!old.placeholder) delete node.placeholder;
-  // Nor the options of a list.
-  if (childrenOf(node).length === 0 && old.children) node.children = old.children;
 }
 
 /** The names of icons are missing there. */

@@ -17,7 +17,8 @@ test.each<[what: string, html: string, lines: string[]]>([
     `<div aria-disabled="true">Paste here</div><ul><li aria-selected="true">Blue</li><li aria-selected="false">Red</li></ul>
      <nav><a href="/" aria-current="page">Home</a></nav><div><span style="display:inline-block" aria-pressed="true">Bold</span> x</div>
      <table><tr><td aria-selected="true">B2</td><td>C2</td></tr></table>
-     <label><input type="checkbox" checked style="display:none"><b>Dark</b></label>`,
+     <label><input type="checkbox" checked style="display:none"><b>Dark</b></label>
+     <p style="padding:3px"><input type="radio" id="big" checked style="display:none"><label for="big">Big</label></p>`,
     [
       '- generic [disabled]: Paste here',
       '- listitem [selected]: Blue',
@@ -25,6 +26,7 @@ test.each<[what: string, html: string, lines: string[]]>([
       '- generic [pressed]: Bold',
       '- cell "B2" [selected]',
       '- generic [checked]: Dark',
+      '- paragraph [checked]: Big',
     ],
   ],
   [
@@ -34,6 +36,12 @@ test.each<[what: string, html: string, lines: string[]]>([
       'li { cursor: pointer } .off { color: #aaa; cursor: default }',
     ),
     ['- listitem [looks=disabled]: Undo Ctrl+Z'],
+  ],
+  [
+    'the real list below one that the page draws, and not that one',
+    `<div role="group" style="position:relative;width:200px;height:30px"><select style="position:absolute;left:0;top:0;width:200px;height:30px;opacity:0;pointer-events:none">
+      <option>Austria</option><option>Belgium</option></select><p style="margin:0">Austria</p></div>`,
+    ['- combobox [looks=hidden]:', '- option "Austria" [selected]'],
   ],
   [
     'greyed entries of a menu without the pointing hand',
@@ -136,6 +144,39 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- generic [looks=hidden]:', '- list [looks=hidden]:'],
   ],
   [
+    'what a closed section cuts off below, be it paragraphs or the last lines of one',
+    `<div style="height:60px;overflow:hidden"><p>Wool</p><p>Wash cold</p><p>Made in Bern</p></div>
+     <p style="width:90px;height:40px;overflow:hidden">${'Soft and warm. '.repeat(9)}</p><p style="width:90px;height:40px;overflow:hidden">Soft</p>`,
+    [
+      '- paragraph [looks=hidden]: Wash cold',
+      '- paragraph [looks=hidden]: Made in Bern',
+      `- paragraph [looks=cut-off]: ${'Soft and warm. '.repeat(9).trim()}`,
+    ],
+  ],
+  [
+    'the entries above and below the one that a dial shows, but not the column that is frozen beside a table',
+    `<div style="height:40px;overflow:hidden"><div style="transform:translateY(-40px)"><p style="margin:0;height:40px">May</p><p style="margin:0;height:40px">June</p><p style="margin:0;height:90px">July</p></div></div>
+     <div style="height:40px;overflow:hidden"><p>Ann</p><p>Bo</p><p>Cy</p></div><div style="height:40px;overflow:auto"><p>1</p><p>2</p><p>3</p></div>`,
+    ['- paragraph [looks=hidden]: May', '- paragraph [looks=hidden]: July'],
+  ],
+  [
+    'nothing of a page that is held still while a dialog is open',
+    `<style>body { overflow: hidden }</style><p style="height:3000px">Top</p><p>End</p><div role="dialog" style="position:fixed;inset:99px">Cookies</div>`,
+    [],
+  ],
+  [
+    'the panel that lies below another one, but not the picture below a clear text',
+    `<article style="position:relative;z-index:0;height:99px"><div style="position:absolute;inset:0;z-index:-1"><b>Log</b><p>Done</p></div><div style="position:absolute;inset:0;background:white"><button></button></div></article>
+     <div style="position:relative;z-index:0;height:99px"><div style="position:absolute;inset:0;z-index:-1"><b>Sale</b><p>Lamps</p></div><p>Buy</p></div>`,
+    ['- generic [looks=hidden]:'],
+  ],
+  [
+    'what nobody sees in a frame',
+    `<iframe srcdoc="<nav style='position:fixed;left:-300px;width:200px'><a href='/a'>Inbox</a> <a href='/b'>Sent</a></nav><p>Mail</p>"></iframe>
+     <div style="height:0;overflow:hidden"><iframe srcdoc="<p>Chat</p>"></iframe></div>`,
+    ['- navigation [looks=hidden]:', '- iframe [looks=hidden]:'],
+  ],
+  [
     'the slide and the cover that are faded, and not what they lie on',
     `<div style="position:relative;height:90px"><div style="position:absolute;inset:0"><b>Summer</b><p>Hats</p></div>
        <div style="position:absolute;inset:0;opacity:0"><b>Winter</b><p>Caps</p></div></div>
@@ -154,6 +195,23 @@ test.each<[what: string, html: string, lines: string[]]>([
   [
     'nothing of a long page that comes out when somebody scrolls on',
     '<p style="height:600px">Lamps</p><section style="height:400px;opacity:0"><h2>Prices</h2><p>9</p></section>',
+    [],
+  ],
+  [
+    'nothing of the options of a list that only does without an effect',
+    `<style>.c { color: #4b5563 } li { cursor: pointer }</style><div class="c" style="color:black"><h1>Rentals</h1></div>
+     <div class="c ripple-disabled" style="position:absolute;z-index:9;background:white"><ul role="listbox"><li role="option"><span>Van</span></li><li role="option"><span>Estate</span></li></ul></div>`,
+    [],
+  ],
+  [
+    'nothing of a ticked box in a part that is folded up',
+    '<details><summary>Extras</summary><label><input type="checkbox" checked> Late</label></details>',
+    [],
+  ],
+  [
+    'nothing of a box to tick that is not ticked, whatever the part around it is called',
+    `<form><div class="input-city"><label>City <input></label></div>
+     <div class="input-active" style="color:blue"><label>Active <input type="checkbox"></label></div></form>`,
     [],
   ],
   [
@@ -187,6 +245,50 @@ test('tells which slide shows after a script has scrolled to the next', async ()
   const seen = ({ aiSnapshot = '' }) => /generic \[ref=\w+\]: (\w+)/.exec(aiSnapshot)?.[1];
   expect(seen(await act('snapshot'))).toBe('Lamp');
   expect(seen(await act('click_at', { label: 'Next', fullSnapshot: true }))).toBe('Sofa');
+});
+
+test('a page that screen readers no longer hear behind a dialog is not told anew', async () => {
+  const html = `<main id="app"><div><p title="Orders"><i>12</i> <i>new</i></p><select><option>All</select><ul>${'<li title="Order"><i>Lamp</i> <b>9</b></li>'.repeat(60)}</ul><button onclick="app.ariaHidden = true; ask.hidden = false">Edit</button></div></main>
+    <div id="ask" role="dialog" hidden>Name <input></div>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  await act('snapshot', { fullSnapshot: true });
+  await act('hover_at', { label: 'Edit' });
+  const { aiSnapshot } = await act('click_at', { label: 'Edit' });
+  expect(aiSnapshot).toContain('- dialog');
+  expect(aiSnapshot).not.toMatch(/paragraph|combobox|listitem|removed/);
+});
+
+/** The page moves its list, section or board by itself when somebody turns the wheel. */
+const WHEELS: Record<string, string> = {
+  'the list': `list.addEventListener('wheel', turn)`,
+  'a box around it': `list.parentElement.onwheel = turn`,
+  'a component of a framework': `list.__reactProps$1 = { onWheel: turn }; list.addEventListener('wheel', turn, { passive: true })`,
+};
+
+test.each(Object.keys(WHEELS))('what follows the wheel is within reach where %s listens to it', async who => {
+  const names = ['Ann', 'Bo', 'Cy', 'Di'].map(name => `<p><button>${name}</button></p>`).join('');
+  const html = `<main><div id="list" style="height:100px;overflow:hidden"><div>${names}</div></div></main>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/"Di" \[looks=hidden/);
+  const turn = `const turn = () => { list.firstChild.style.transform = 'translateY(-70px)' }`;
+  await service.evaluate(sessionId, `{ ${turn}; ${WHEELS[who]}; list.title = 'Team' }`);
+  expect((await act('snapshot')).aiSnapshot).not.toContain('hidden');
+  const { aiSnapshot = '', metadata } = await act('scroll_at', { label: 'Ann', direction: 'down' });
+  expect(aiSnapshot).not.toContain('hidden');
+  expect(metadata).not.toHaveProperty('note');
+});
+
+test('a page that goes on section by section hides none of them', async () => {
+  const body = `<style>body { margin: 0; overflow: hidden } section { height: 100vh }</style>
+    <div id="all"><section>Home</section><section>Prices</section><section>Contact</section></div>
+    <script>document.addEventListener('wheel', () => { all.style.transform = 'translateY(-100vh)' })</script>`;
+  const { context } = service.browserOf(sessionId)!;
+  await context.route('**/sections', route => route.fulfill({ contentType: 'text/html', body }));
+  await act('navigate', { url: '/sections' });
+  expect((await act('scroll_document', { direction: 'down' })).metadata).not.toHaveProperty('note');
+  const { aiSnapshot } = await act('snapshot', { fullSnapshot: true });
+  expect(aiSnapshot).toContain('Home');
+  expect(aiSnapshot).not.toContain('hidden');
 });
 
 test('slides that turn by themselves are no answer to a click', async () => {

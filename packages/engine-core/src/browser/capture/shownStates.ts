@@ -32,8 +32,11 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
     const found = places.flatMap(({ role, box }) => {
       const same = byBox.get(box) ?? [];
       const telling = thatSay(texts, same);
-      const fitting = telling.length > 0 || states.looks === 'hidden' ? telling : same;
-      return fitting.find(node => node.role === role) ?? fitting[0] ?? [];
+      // Nobody outside knows what a frame says.
+      const frames = texts.trim() ? [] : same.filter(node => node.role === 'iframe');
+      const fitting = telling.length > 0 ? telling : states.looks === 'hidden' ? frames : same;
+      // The box around it may also hold things without a text.
+      return fitting.findLast(node => node.role === role) ?? fitting.at(-1) ?? [];
     });
     // People use the control, and not the text in it.
     const node = found.find(({ role }) => CONTROLS.has(role)) ?? found[0];
@@ -68,7 +71,9 @@ function thatSay(texts: string, nodes: readonly OutlineElement[]): OutlineElemen
   if (nodes.length === 0) return [];
   const whole = squeeze(texts);
   const weigh = (part: string) => part.length * (whole.includes(part) ? 1 : -FOREIGN);
-  const fits = nodes.map(node => textsIn(node).reduce((sum, text) => sum + weigh(squeeze(text)), 0));
+  // Lists that pages draw themselves repeat what the real one below them has chosen.
+  const wordsOf = (node: OutlineElement) => [...new Set(textsIn(node).map(squeeze))];
+  const fits = nodes.map(node => wordsOf(node).reduce((sum, part) => sum + weigh(part), 0));
   const best = Math.max(whole ? 1 : 0, ...fits);
   return nodes.filter((_, index) => fits[index] === best);
 }

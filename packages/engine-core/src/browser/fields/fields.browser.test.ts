@@ -116,6 +116,20 @@ const TYPED: Typing[] = [
     holds: 'old',
     metadata: { error: 'The field "Field" is read-only, so nothing was written.' },
   },
+  {
+    what: 'says that a list takes no text, which is no fault of it',
+    html: '<input aria-label="Field" role="combobox" readonly>',
+    text: 'Cedar',
+    holds: '',
+    metadata: { error: expect.stringContaining('Click the option') },
+  },
+  {
+    what: 'chooses from a list that takes the focus when it opens',
+    html: `<div role="combobox" tabindex="0" aria-label="Field" onmousedown="event.preventDefault(); list.hidden = false; list.firstChild.focus()">Draft</div>
+      <ul role="listbox" id="list" hidden onclick="this.hidden = true; this.previousElementSibling.textContent = event.target.textContent"><li role="option" tabindex="-1">Draft</li><li role="option" tabindex="-1">Paid</li></ul>`,
+    text: 'Paid',
+    read: 'document.querySelector("[role=combobox]").textContent',
+  },
   { what: 'controlled by a framework', html: CONTROLLED, text: 'new', read: 'document.body.dataset.state' },
   {
     what: 'a code across boxes',
@@ -590,6 +604,18 @@ test('tells that a text only searches a list from which nothing is chosen yet', 
   await show(`<input aria-label="Field" role="combobox" oninput="this.ariaExpanded = this.value !== ''">`);
   expect((await act('type_text_at', { label: 'Field', text: 'Yes' })).metadata?.note).toContain('is open');
   expect((await act('type_text_at', { label: 'Field', text: '' })).metadata?.note).toBeUndefined();
+});
+
+test.each([
+  ['Mail me', `event.key === ' ' ? 'Skip' : null`, /shows "Skip" now, not "Mail me"/],
+  ['Mail', `event.key === 'Enter' ? 'Mail me' : null`, undefined],
+  ['Mail', `event.key === 'Enter' ? 'Skip' : null`, /shows "Skip" now, not "Mail"/],
+])('tells what a drawn list has made of the keys for "%s", by %s', async (text, chosen, error) => {
+  await show(`<div role="combobox" aria-label="Field" tabindex="0" onkeydown="this.textContent = (${chosen}) ?? this.textContent">Choose…</div>
+    <p></p><script>addEventListener('keydown', ({ key }) => { document.querySelector('p').textContent += key })</script>`);
+  const { metadata } = await act('type_text_at', { label: 'Field', text, pressEnter: true });
+  if (error) expect(metadata?.error).toMatch(error);
+  else expect(metadata?.error).toBeUndefined();
 });
 
 test('Enter comes when the page has looked for the whole text', async () => {

@@ -62,7 +62,10 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
   }
   const isOpenCell = !field && isCell && !obstacle && (await openCell(page, target));
   if (isOpenCell) field = await takingField(page, false);
-  if (!field && !isCanvas) return { refused: `Nothing here takes text: no field got the focus.${obstacle}` };
+  if (!field && !isCanvas)
+    return {
+      refused: `Nothing here takes text: no field got the focus.${obstacle} If it has opened a list, click an option.`,
+    };
   if (field && isOther())
     return {
       refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,

@@ -332,12 +332,27 @@ test.each([
 });
 
 test('a neighbour at the same hosting service is somebody else', async () => {
-  const { act, sessionId } = openSession({ initialUrl: site.url });
+  const places = { hosts: ['ann.dyndns.org'], files: [], secretHosts: ['ann.dyndns.org'] };
+  const { act, sessionId } = openSession({ initialUrl: site.url, userPlaces: places });
   await act('screenshot');
   const isSame = (...sites: [string, string]) => hasSameOwner(host.browserOf(sessionId), ...sites);
   expect(await isSame('https://ann.duckdns.org/', 'https://eve.duckdns.org/login')).toBe(false);
   expect(await isSame('https://ann.duckdns.org/', 'https://login.ann.duckdns.org/')).toBe(true);
   expect(await isSame('https://app.shop.test/', 'https://login.shop.test/')).toBe(true);
+
+  // The user has named one of them.
+  await host
+    .browserOf(sessionId)
+    .context.route('http://*.dyndns.org/**', route =>
+      route.fulfill({ contentType: 'text/html', body: '<label>Password <input type="password"></label>' }),
+    );
+  const refusal = async (neighbour: string) => {
+    await act('navigate', { url: `http://${neighbour}.dyndns.org/login` });
+    const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop' });
+    return metadata?.error;
+  };
+  expect(await refusal('ann')).toBeUndefined();
+  expect(await refusal('eve')).toContain('was not stored for eve.dyndns.org');
 });
 
 test('no script of the agent reads a stored password, and no picture shows one', async () => {

@@ -3,6 +3,7 @@ import type { Frame, Page } from 'playwright-core';
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import { STAND_IN } from '../../accounts/wordRow.ts';
+import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { isAppsSignIn } from '../navigation/appsSignIn.ts';
@@ -32,7 +33,10 @@ function documentOf(frame: Frame): Frame {
 async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean> {
   const { config, route } = session;
   // What has no address of its own was made by the page before it.
-  if (!/^https?:/i.test(address) || isNamedForSecrets(session, address)) return true;
+  if (!/^https?:/i.test(address)) return true;
+  const { secretHosts = [] } = config.userPlaces ?? {};
+  const named = secretHosts.filter(host => isNamedAddress({ hosts: [host] }, address));
+  for (const host of named) if (await hasSameOwner(session, `http://${host}`, address)) return true;
   const app = appUnderTestUrl(config, route) ?? '';
   // Whoever else writes in the project can give it another address.
   const isUsersApp = !config.userPlaces?.secretHosts || isNamedForSecrets(session, app);
@@ -73,12 +77,12 @@ export async function refuseSecret(
 ): Promise<string | undefined> {
   const name = inOneLine(field.name);
   if (!isOwnFrame(session, field.frame)) {
-    return `"${name}" belongs to ${new URL(documentOf(field.frame).url()).host}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to name that address in the chat or in the project's memory.`;
+    return `"${name}" belongs to ${new URL(documentOf(field.frame).url()).host}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to say so, with that address, in the chat or in the project's memory.`;
   }
   const places = [field.frame.page().url(), documentOf(field.frame).url(), ...(field.sendsTo ?? [])];
   for (const place of new Set(places)) {
     if (await mayHaveSecrets(session, place)) continue;
-    return `"${inOneLine(credential.name)}" was not stored for ${new URL(place).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory.`;
+    return `"${inOneLine(credential.name)}" was not stored for ${new URL(place).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the test needs that account there, the user has to say so once, with that address, in the chat or in the project's memory.`;
   }
   const isSecretField = field.secret || field.servesCanvas || asksForSecret(name, credential.name);
   if (isSecretField || isLogin(session, credential.secret) || isNamedInPlan(session, name)) return undefined;
@@ -111,7 +115,7 @@ async function watch(session: BrowserSession, place: Page | Frame): Promise<void
     const isRefused = holdsSecret(session, request) && !(await mayHaveSecrets(session, request.url));
     if (isRefused) {
       session.note(
-        `The form was about to hand a stored secret to ${new URL(request.url).host}, for which it was not stored, so the browser held it back. That the form got no answer is no fault of the app. If the app signs in there, the user has to name that address once, in the chat or in the project's memory.`,
+        `The form was about to hand a stored secret to ${new URL(request.url).host}, for which it was not stored, so the browser held it back. That the form got no answer is no fault of the app. If the test needs that account there, the user has to say so once, with that address, in the chat or in the project's memory.`,
       );
     }
     const answer = isRefused

@@ -18,6 +18,10 @@ export async function writeField(
   field: FocusedField | undefined,
   write: FieldWrite,
 ): Promise<Written> {
+  if (field?.readOnly && field.suggests && !field.disabled) {
+    const reason = `"${field.name}" is a list that takes no text, so nothing was written.`;
+    return { error: `${reason} Click the option in it instead.`, after: field };
+  }
   if (field?.disabled || field?.readOnly) {
     const state = field.disabled ? 'disabled' : 'read-only';
     return { error: `The field "${field.name}" is ${state}, so nothing was written.`, after: field };
@@ -41,6 +45,8 @@ async function writeAndWait(
     const typist = new Typist(session, write.isSecret ? guard?.holdsFocus : undefined);
     const written = await writeNow(page, typist, field, guard, write);
     if (written.error) return written;
+    const chosen = explainChoice(field, written.after, write.text);
+    if (chosen) return { ...written, error: chosen };
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');
     // Lists look for the text first, and Enter would choose from all that they held before.
     await watch.settle({ expectsEffect: field?.suggests === true });
@@ -51,12 +57,22 @@ async function writeAndWait(
     const { observed } = await submission.settle({ expectsEffect: true });
     const strayedTo = observed ? undefined : (await guard?.report())?.strayedTo;
     if (strayedTo) return { ...written, error: explainStraying(field!, strayedTo, 'Enter') };
+    const taken = field?.takes === 'keys' && explainChoice(field, (await guard?.report())?.field, write.text);
+    if (taken) return { ...written, error: taken };
     const isOpen = field?.takes === 'typing' && !field.secret;
     const left = isOpen && (await askPage(field.frame, 'textLeft', write.text).catch(() => '')); // It may have gone.
     return left && !keepsText(write.text, left) ? { ...written, turnedInto: left } : written;
   } finally {
     guard?.end();
   }
+}
+
+/** To a list that a page draws, letters are keys: one of them may choose, and not what they spell. */
+function explainChoice(field?: FieldState, after?: FieldState, text = ''): string | undefined {
+  const isList = field?.takes === 'keys' && field.suggests && after?.takes === 'keys' && after.suggests;
+  if (!isList || after.value === field.value) return undefined;
+  if (after.value.toLowerCase().includes(text.trim().toLowerCase())) return undefined;
+  return `"${field.name}" is a list and shows "${after.value}" now, not "${text}". Open it with a click, and click the option.`;
 }
 
 async function writeNow(

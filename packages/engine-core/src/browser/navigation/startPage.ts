@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import type { StartupNavigateMilestone } from '../../contracts/browserService.ts';
 import { SlowSiteError } from '../../errors/blockErrors.ts';
 import { PreflightError, type PreflightFailure, reasonToMessage } from '../../errors/preflightErrors.ts';
+import { draw } from '../capture/picture.ts';
 import { TimeLimitError, withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { readAddress } from './address.ts';
@@ -76,11 +77,7 @@ async function drawsInTime(page: Page): Promise<boolean> {
   const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
   const devTools = await page.context().newCDPSession(page);
   try {
-    await withLimit(
-      'first screenshot',
-      PICTURE_LIMIT_MS,
-      devTools.send('Page.captureScreenshot', { clip, optimizeForSpeed: true }),
-    );
+    await withLimit('first screenshot', PICTURE_LIMIT_MS, draw(devTools, { clip, optimizeForSpeed: true }));
     return true;
   } catch (error) {
     // Any other failure is the page's own swapping; the real picture follows anyway.

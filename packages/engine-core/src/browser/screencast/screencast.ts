@@ -1,5 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core';
 import type { ScreencastFrame } from '../../contracts/browserService.ts';
+import { draw } from '../capture/picture.ts';
 import { withLimit } from '../limits.ts';
 
 type FrameCallback = (frame: ScreencastFrame) => void;
@@ -96,11 +97,7 @@ export class Screencast {
 
   private async sendStill(devTools: CDPSession): Promise<void> {
     const still = { format: 'jpeg', quality: QUALITY, optimizeForSpeed: true } as const;
-    const { data } = await withLimit(
-      'screencast',
-      ANSWER_LIMIT_MS,
-      devTools.send('Page.captureScreenshot', still),
-    );
+    const data = await withLimit('screencast', ANSWER_LIMIT_MS, draw(devTools, still));
     if (devTools === this.devTools) this.deliver(data);
   }
 

@@ -83,7 +83,7 @@ export class BrowserSession {
     context.pages().forEach(watch);
     context.on('page', watch);
     this.tabs = new SessionTabs(this);
-    this.activity = new PageActivity(context);
+    this.activity = new PageActivity(context, before?.activity);
   }
 
   /** The page that actions go to. */

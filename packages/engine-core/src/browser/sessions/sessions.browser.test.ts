@@ -2,6 +2,7 @@ import { chromium } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { findChromium } from '../../../../../src/shell/findChromium.mjs';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import { devToolsOf } from '../capture/picture.ts';
 import type { ServiceHooks } from './heldSession.ts';
 import { DISABLED_FEATURES } from './launchOptions.ts';
 import type { BrowserSession } from './session.ts';
@@ -64,6 +65,58 @@ test('a page that crashes is never used twice, and not at all before the agent h
   await pause(500);
   expect((await act('click_at', { label: 'Pay' })).metadata?.error).toContain('was not carried out');
   expect(payments).toEqual(['POST']);
+});
+
+test.each(['its renderer crashes', 'its context closes'])(
+  'what a click has sent is told with it when %s only behind it',
+  async accident => {
+    const { sessionId, act } = openSession();
+    await act('navigate', { url: '/obstacles/toast' });
+    const session = liveSession(sessionId);
+    await session.page.evaluate(() => {
+      document.body.innerHTML = '<button>Pay</button><p role="status"></p>';
+      document.querySelector('button')!.onclick = async () => {
+        await fetch('/obstacles/toast?pay', { method: 'POST' });
+        document.querySelector('p')!.textContent = 'Paid';
+      };
+    });
+    let isPaid = false;
+    session.context.on('response', () => {
+      isPaid = true;
+    });
+    const devTools = await devToolsOf(session.page);
+    const send = devTools.send.bind(devTools);
+    vi.spyOn(devTools, 'send').mockImplementation(async (method, options) => {
+      if (isPaid && method === 'Page.captureScreenshot') await ACCIDENTS[accident]!(session);
+      return send(method, options as never);
+    });
+    const { metadata } = await act('click_at', { label: 'Pay' });
+    expect(metadata).toMatchObject({
+      error: expect.stringContaining('may have taken effect'),
+      events: { recentWrites: [{ method: 'POST', url: expect.stringContaining('?pay') }] },
+    });
+  },
+);
+
+test('a page that crashes while it is busy leaves those of all other agents alone', async () => {
+  const [other, busy] = [openSession(), openSession()];
+  for (const { act } of [other, busy]) await act('navigate', { url: '/obstacles/toast' });
+  await service.evaluate(other.sessionId, `document.title = 'half filled in'`);
+  const hang = `document.body.innerHTML = '<button onclick="setTimeout(() => { for (;;); }, 50)">Add up</button>'`;
+  await service.evaluate(busy.sessionId, hang);
+  const devTools = await liveSession(busy.sessionId).context.browser()!.newBrowserCDPSession();
+  const renderers = async () => {
+    const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
+    return processInfo.filter(({ type }) => type === 'renderer');
+  };
+  const before = new Map((await renderers()).map(({ id, cpuTime }) => [id, cpuTime]));
+  const clicked = busy.act('click_at', { label: 'Add up' });
+  await pause(3000);
+  const work = ({ id, cpuTime }: { id: number; cpuTime: number }) => cpuTime - (before.get(id) ?? 0);
+  const [busiest] = (await renderers()).sort((one, another) => work(another) - work(one));
+  process.kill(busiest!.id, 'SIGKILL');
+  expect((await clicked).metadata?.error).toContain('may have taken effect');
+  expect(await service.evaluate(other.sessionId, 'document.title')).toBe('half filled in');
 });
 
 test('a browser that cannot be brought back is an error, and the next action tries again', async () => {

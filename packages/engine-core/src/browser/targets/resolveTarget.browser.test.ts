@@ -66,6 +66,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'Office',
     'x',
   ],
+  [
+    'a list in which nothing is chosen yet, before the heading of a column',
+    '<b id="name">Status</b><div role="combobox" tabindex="0" aria-labelledby="name" id="x" style="width:90px"><span>&#8203;</span></div><button aria-label="Sort by status">Status</button>',
+    'Status',
+    'x',
+  ],
   ['a submit button by its caption', '<input type="submit" id="x" value="Send it">', 'Send it', 'x'],
   ['the text of several boxes', '<button id="x"><div>Blue</div><div>mug</div></button>', 'Blue mug', 'x'],
   [
@@ -282,6 +288,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'words, where a unit to choose stands beside it',
+    '<div><p>Width</p><div><input><select><option>px</select></div></div><div><p>Height</p><div><input id="x"><select><option>px</select></div></div>',
+    'Height',
+    'x',
+  ],
+  [
     'term in a list of terms',
     '<dl><dt>Zip</dt><dd><input></dd><dt>Town</dt><dd><input id="x"></dd></dl>',
     'Town',
@@ -388,6 +400,14 @@ test.each<[what: string, html: string, label: string, id: string]>([
   await session.page.evaluate(`addEventListener('contextmenu', () => { ${open} }, { once: true })`);
   await act('right_click_at', { x: 20, y: 30 });
   expect(await find({ label })).toBe(id);
+});
+
+test('the parts of a drawing that has come into an empty place are no menu', async () => {
+  const layer = 'position:absolute;z-index:1;left:0;top:100px;width:300px;height:90px';
+  await show(`<a id="x" href="/a">Lamp</a><p><button onclick="drawing.hidden = false">Draw</button></p><div id="drawing" hidden style="${layer}">
+    <div style="${layer};top:0"></div><div style="${layer};top:0;cursor:pointer"><span>Lamp</span><span>Sofa</span></div></div>`);
+  await act('click_at', { label: 'Draw' });
+  expect(await find({ label: 'Lamp' })).toBe('x');
 });
 
 test('an entry of a context menu is meant also where the menu covers nothing', async () => {

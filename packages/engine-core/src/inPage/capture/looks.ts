@@ -91,6 +91,8 @@ const isSmall = (element: Element): boolean => {
 };
 
 const FIELDS = 'input:not([type=checkbox], [type=radio]), textarea, select';
+/** What is called disabled around it may be no more than an effect of its entries, and other lists have other colours. */
+const LISTS = 'ul, ol, [role=listbox], [role=menu]';
 
 /** Compares an entry with those beside it that can be used. */
 function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolean): Element[] | undefined {
@@ -98,7 +100,7 @@ function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolea
   let element: Element | null = part;
   while (element && entry.length < MOST_LEVELS && element.textContent.length <= LONGEST_ENTRY) {
     // Many forms have pale captions, and a field says itself whether it can be used.
-    if (element.querySelector(FIELDS)) return undefined;
+    if (element.querySelector(FIELDS) || element.matches(LISTS)) return undefined;
     entry.push(element);
     const usableBeside = (most: number) =>
       besides(element!, most)
@@ -182,8 +184,10 @@ const SAYS_CHOSEN = new RegExp(
 /** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
 const CHOSEN_IN_TABLES = ':is(td, th, tr)[class*=highlight i]:not([class*=today i])';
 
-/** These say it themselves, whatever they are called. */
+/** These say it themselves, whatever they and the parts around them are called. */
 const BOXES_TO_TICK = 'input[type=checkbox], input[type=radio]';
+const tellsItself = (element: Element): boolean =>
+  element.matches(BOXES_TO_TICK) || element.querySelector(BOXES_TO_TICK) !== null;
 
 const isCalledChosen = (element: Element): boolean =>
   element.matches(CHOSEN_IN_TABLES) ||
@@ -205,7 +209,7 @@ const isOnlyPointedAt = (element: Element, popups: Map<Element, boolean>): boole
 export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
   const popups = new Map<Element, boolean>();
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
-    if (!isCalledChosen(element) || element.matches(BOXES_TO_TICK)) continue;
+    if (!isCalledChosen(element) || tellsItself(element)) continue;
     if (element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);

@@ -1,6 +1,7 @@
 // People also click things without any text: the star of a mail, the handle of a slider. Nothing in the document sets
 // them apart from decoration, so the page's own interest in them has to.
 import { frameworkHandlerOf, hasInlineHandler, isControl } from '../elements/controls.ts';
+import { onListening } from '../elements/listeners.ts';
 import { namesOf } from '../elements/names.ts';
 import { parentOf } from '../elements/tree.ts';
 
@@ -30,14 +31,10 @@ const MOST_SEARCHED = 2000;
 const listening = new Set<WeakRef<Element>>();
 const known = new WeakSet<Element>();
 
-EventTarget.prototype.addEventListener = new Proxy(EventTarget.prototype.addEventListener, {
-  apply(add, target: EventTarget, args: Parameters<EventTarget['addEventListener']>) {
-    if (PRESSES.includes(args[0]) && target instanceof Element && !known.has(target)) {
-      known.add(target);
-      listening.add(new WeakRef(target));
-    }
-    return Reflect.apply(add, target, args);
-  },
+onListening((element, type) => {
+  if (!PRESSES.includes(type) || known.has(element)) return;
+  known.add(element);
+  listening.add(new WeakRef(element));
 });
 
 function* elementsThatListen(): Generator<Element> {
@@ -100,8 +97,14 @@ export function namelessControls(): NamelessControl[] {
 /** The driver tells of these, but not what an icon makes of them. Without an icon they are nameless for people, too. */
 export function* controlsWithoutName(): Generator<{ control: Element; name: string }> {
   for (const control of document.querySelectorAll('button, a, [role=button]')) {
-    if (hasText(control) || control.querySelector('[aria-label], [title], [alt]:not([alt=""])')) continue;
-    if (namesOf(control).length > 0) continue;
+    if (hasText(control) || control.querySelector('[aria-label], [alt]:not([alt=""])')) continue;
+    // To the driver, the letter that a font draws as an icon is a better name than a title.
+    const title = [control, ...control.querySelectorAll('[title]')]
+      .map(each => each.getAttribute('title')?.trim())
+      .find(Boolean);
+    const [known = title] = namesOf(control);
+    if (known && known === title) yield { control, name: title };
+    if (known) continue;
     const icons = [...control.querySelectorAll('[class]')].filter(isDrawn);
     const styles = [...icons.flatMap(icon => [...icon.classList]), ...[...control.classList].filter(isIcon)];
     const name = testNameOf(control) || wordsOfStyles(styles);

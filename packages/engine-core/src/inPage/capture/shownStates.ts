@@ -4,7 +4,7 @@ import { collapse, labelsOf } from '../elements/names.ts';
 import { elementsIn } from '../elements/tree.ts';
 import { chosenEntries, greyedEntries } from './looks.ts';
 import { controlsWithoutName } from './namelessControls.ts';
-import { boxesOutOfSight, elementsWithoutPlace } from './outOfSight.ts';
+import { elementsWithoutPlace, unseenParts } from './outOfSight.ts';
 import { spannedCells } from './spannedCells.ts';
 import { turnedColumns } from './turnedColumns.ts';
 
@@ -28,6 +28,9 @@ const DRAWN_SLIDERS = '[role=slider][aria-valuenow]:not(input)';
 /** Nobody reads more, and whole calendars may be disabled. */
 const MOST_STATES = 300;
 
+/** While a dialog is open, screen readers hear nothing of the page behind it. */
+const SILENCED = '[aria-hidden=true]:has(a, button, input, select, textarea)';
+
 const sinceLastLook = new ChangedElements();
 
 export function shownStates(): ShownState[] {
@@ -39,22 +42,25 @@ export function shownStates(): ShownState[] {
     if (places.length > 0 && found.length < MOST_STATES)
       found.push({ places, states, texts: textsIn(elements[0]!), words });
   };
-  for (const element of document.querySelectorAll(TELLS))
-    add(withOnlyChildren(element), statesToldBy(element));
+  for (const element of document.querySelectorAll(TELLS)) add(withLikes(element), statesToldBy(element));
   for (const input of document.querySelectorAll(TICKED)) {
     // People see its caption, drawn as a switch or a star.
     if (!input.checkVisibility({ visibilityProperty: true }))
-      for (const label of labelsOf(input)) add(withOnlyChildren(label), { checked: true });
+      for (const label of labelsOf(input))
+        if (label.checkVisibility()) add(withLikes(label), { checked: true });
   }
   for (const slider of document.querySelectorAll(DRAWN_SLIDERS))
     add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
-  for (const { element, looks } of chosenEntries()) add(withOnlyChildren(element), { looks });
-  for (const box of boxesOutOfSight(changed))
-    add(withOnlyChildren(box), { looks: 'hidden' }, wordsInLine(box));
+  for (const { element, looks } of chosenEntries()) add(withLikes(element), { looks });
+  for (const { element, looks } of unseenParts(changed))
+    add(withLikes(element), { looks }, wordsInLine(element));
   for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
+  // The driver leaves the box out that says so, and then the names of all that is in it seem to have gone.
+  for (const box of document.querySelectorAll(SILENCED))
+    found.push({ places: withLikes(box).map(placeOf), states: { ariaHidden: true }, texts: '' });
   // They may hold a whole chat, and its words would not help to find it.
   for (const box of turnedColumns(changed))
     found.push({ places: [placeOf(box)], states: { isTurned: true }, texts: '' });
@@ -86,11 +92,35 @@ function wordsInLine(element: Element): ShownState['words'] {
   return { text: collapse(textContent), around: placeOf(parentElement).box };
 }
 
-/** The driver leaves out boxes that hold a single thing. */
+/** Of boxes that hold a single thing, the driver tells only one. */
+const withLikes = (element: Element): Element[] => [
+  ...withOnlyChildren(element),
+  ...withOnlyParents(element),
+];
+
 function withOnlyChildren(element: Element): Element[] {
-  const [child, another] = [...element.children].filter(each => each.checkVisibility());
-  return child && !another ? [element, ...withOnlyChildren(child)] : [element];
+  const child = onlyChildOf(element);
+  return child ? [element, ...withOnlyChildren(child)] : [element];
 }
+
+function withOnlyParents({ parentElement: around }: Element): Element[] {
+  const isAlone = around && around !== document.body && onlyChildOf(around) && !hasOwnText(around);
+  return isAlone ? [around, ...withOnlyParents(around)] : [];
+}
+
+function onlyChildOf({ children }: Element): Element | undefined {
+  let only: Element | undefined;
+  for (const child of children) {
+    if (!child.checkVisibility()) continue;
+    // Lists may be long.
+    if (only) return undefined;
+    only = child;
+  }
+  return only;
+}
+
+const hasOwnText = ({ childNodes }: Element): boolean =>
+  [...childNodes].some(node => node instanceof Text && node.data.trim() !== '');
 
 /** The driver takes a text for that of the component around it. One without any size shows nothing else. */
 function withFlatParent(element: Element): Element[] {

@@ -1,5 +1,5 @@
-import { isOutOfSight, isPastFrame, knownOutOfSight } from '../capture/outOfSight.ts';
-import { onDocumentChange } from '../domObserver.ts';
+import { areAllHidden, hiddenParts } from '../capture/outOfSight.ts';
+import { onDocumentChange, onScroll } from '../domObserver.ts';
 import { controlAround } from '../elements/controls.ts';
 import { isWithin, parentOf } from '../elements/tree.ts';
 import { focusedElement } from '../fields/fieldState.ts';
@@ -16,6 +16,9 @@ const SIGNS = [
   ...['copy', 'cut', 'play', 'pause', 'seeking', 'volumechange'],
 ];
 const INPUTS = ['pointermove', 'pointerdown', 'pointerup', 'keydown', 'wheel', 'drop'];
+
+/** The browser takes some frames to begin. */
+const GLIDING_BEGINS_MS = 100;
 
 const rhythms = new WeakMap<Node, Rhythm>();
 export let lastInput = Number.NEGATIVE_INFINITY;
@@ -65,6 +68,8 @@ class EffectWatch {
   isTold = false;
   private readonly fields: FieldValues | undefined;
   private readonly scrolling = new ScrollPositions();
+  private readonly gliding = new Set<Node>();
+  private glidesBy = 0;
   private target: Element | undefined;
   private isDrag = false;
   private readonly signsBefore: WeakSet<Element>;
@@ -74,8 +79,7 @@ class EffectWatch {
   constructor(isArmed: boolean) {
     this.isArmed = isArmed;
     this.signsBefore = new WeakSet(isArmed ? waitingSigns() : []);
-    // Slides also turn by themselves.
-    this.unseen = isArmed ? knownOutOfSight().filter(each => !isPastFrame(each)) : [];
+    this.unseen = isArmed ? hiddenParts() : [];
     this.text = isArmed ? readText() : '';
     if (isArmed) this.fields = new FieldValues();
   }
@@ -96,8 +100,21 @@ class EffectWatch {
     this.scrolling.touch(path);
   }
 
-  noteScrolling(scroller: Node): void {
-    if (this.scrolling.hasMoved(scroller)) this.note(scroller);
+  noteScrolling(scroller: Node, hasArrived: boolean): void {
+    if (hasArrived) this.gliding.delete(scroller);
+    else if (this.scrolling.hasMoved(scroller)) {
+      this.note(scroller);
+      this.gliding.add(scroller);
+    }
+  }
+
+  expectGliding(): void {
+    this.glidesBy = now() + GLIDING_BEGINS_MS;
+  }
+
+  /** On the way to the next slide, a busy machine may draw none for a frame or two. */
+  isGliding(): boolean {
+    return now() < this.glidesBy || [...this.gliding].some(each => each.isConnected);
   }
 
   /** Looks for effects that no event tells of: set by a script, or by styles alone. */
@@ -123,7 +140,7 @@ class EffectWatch {
 
   /** Many messages stand ready from the beginning, and only come into sight. */
   bringsIntoSight(): boolean {
-    return this.unseen.some(each => each.isConnected && !isOutOfSight(each));
+    return !areAllHidden(this.unseen);
   }
 
   /** A new document is not done either as long as it is empty. */
@@ -179,7 +196,16 @@ addEventListener(
   },
   true,
 );
-addEventListener('scroll', ({ target }) => effectWatch.noteScrolling(target as Node), true);
+for (const name of ['scroll', 'scrollTo', 'scrollBy', 'scrollIntoView'] as const)
+  for (const scroller of [Element.prototype, window] as Partial<Element>[])
+    if (scroller[name])
+      scroller[name] = new Proxy(scroller[name], {
+        apply(scroll, target, args) {
+          if (args[0]?.behavior === 'smooth') effectWatch.expectGliding();
+          return Reflect.apply(scroll, target, args);
+        },
+      });
+onScroll((scroller, hasArrived) => effectWatch.noteScrolling(scroller, hasArrived));
 for (const type of INPUTS) {
   const noteInput = (event: Event) => {
     if (!event.isTrusted) return;

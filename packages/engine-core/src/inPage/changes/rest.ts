@@ -20,6 +20,8 @@ export interface Rest {
 
 /** Screens draw 60 times a second; a little less leaves room for the inaccuracy of clocks. */
 const ONE_FRAME_MS = 14;
+/** What a browser takes for the way back from the end of a long page, and nobody knows beforehand. */
+const GLIDING_LIMIT_MS = 1000;
 
 /**
  * Answers once a whole frame has passed without a change. A page that has not changed yet gets `patience` to begin, and
@@ -39,7 +41,7 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
     const hasChanged = lastChange !== undefined;
     const stillFor = time - (lastChange ?? start);
     const isStill = stillFor >= (hasChanged ? ONE_FRAME_MS : Math.max(patience, ONE_FRAME_MS));
-    const isAtRest = isStill && isIdle && !isWorking();
+    const isAtRest = isStill && isIdle && !watch.isGliding() && !isWorking();
     if (leavesFor || isAtRest || time - start >= limit) {
       // Should it stay after all, then it is asked again.
       watch.leaving = undefined;
@@ -48,7 +50,7 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
         isNew: !isArmed,
         leavesFor,
         isWorking: !isAtRest && (isWorking() || !isIdle),
-        motionLeft: watch.motionLeft,
+        motionLeft: watch.isGliding() ? GLIDING_LIMIT_MS : watch.motionLeft,
       };
     }
   }

@@ -1,6 +1,6 @@
 import type { ClickedElement, ClickTarget } from '../../contracts/browserService.ts';
 import { looksDisabled } from '../capture/looks.ts';
-import { isPutAway, isStowed } from '../capture/outOfSight.ts';
+import { isStowed } from '../capture/outOfSight.ts';
 import { after } from '../changes/time.ts';
 import { controlAround, customControlAround, isControl, isOpaque, linkAround } from '../elements/controls.ts';
 import { isTextField } from '../elements/names.ts';
@@ -92,7 +92,7 @@ function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callLayer(coveredBy)}`;
   const covers = coveredBy ? [coveredBy, ...coveredBy.querySelectorAll(DIALOG)] : [];
   const isBehindDialog = covers.some(each => each.matches(DIALOG) && each.checkVisibility());
-  const isShutOff = isBehindDialog || (!point && isPutAway(element));
+  const isShutOff = isBehindDialog || (!point && isStowed(element));
   return {
     ...describeAim(target, hit),
     point,

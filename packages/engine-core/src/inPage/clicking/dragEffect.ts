@@ -4,7 +4,7 @@ import { parentOf } from '../elements/tree.ts';
 import { aimedElement } from './aim.ts';
 
 let before:
-  | { dragged: Element; place: string; text: string; parts: number; lines: string; fields: FieldValues }
+  | { dragged: Element; places: string; text: string; parts: number; lines: string; fields: FieldValues }
   | undefined;
 
 /** Numbers count: a slider often shows nothing else. Screen readers also hear of a drag that came to nothing. */
@@ -17,8 +17,10 @@ function textOfPage(): string {
   return [...spoken].reduce((text, each) => text.replace(textOf(each), '').trim(), textOf(document.body));
 }
 
-/** A drag may draw a line from one thing to another, and both stay where they are. */
-const partsOfPage = (): number => document.getElementsByTagName('*').length;
+/** A drag may draw a line from one thing to another, and both stay where they are. Editors prepare hints that nobody sees. */
+const partsOfPage = (): number =>
+  [...document.getElementsByTagName('*')].filter(each => each.checkVisibility({ visibilityProperty: true }))
+    .length;
 
 /** A line that ends elsewhere now was there before. */
 const linesOfPage = (): string =>
@@ -36,12 +38,18 @@ function placeOf(element: Element): string {
   return `${Math.round(left)} ${Math.round(top)}`;
 }
 
+/** Maps and charts stay where they are, and what is drawn in them follows the pointer. */
+function placesOf(dragged: Element): string {
+  const drawing = (dragged instanceof SVGElement && dragged.ownerSVGElement) || dragged;
+  return [dragged, ...drawing.querySelectorAll('[style], [transform]')].map(placeOf).join();
+}
+
 /** Call it before the aimed element is dragged. */
 export function expectDrag(): void {
   const dragged = aimedElement()!;
   before = {
     dragged,
-    place: placeOf(dragged),
+    places: placesOf(dragged),
     text: textOfPage(),
     parts: partsOfPage(),
     lines: linesOfPage(),
@@ -52,9 +60,9 @@ export function expectDrag(): void {
 /** Whether the drag has moved anything that people see. A page only shakes what it does not let go elsewhere. */
 export function hasDragged(): boolean {
   if (!before) return true;
-  const { dragged, place, text, parts, lines, fields } = before;
+  const { dragged, places, text, parts, lines, fields } = before;
   before = undefined;
-  const hasMoved = !dragged.isConnected || placeOf(dragged) !== place;
+  const hasMoved = !dragged.isConnected || placesOf(dragged) !== places;
   const isRedrawn = partsOfPage() !== parts || linesOfPage() !== lines;
   return hasMoved || isRedrawn || textOfPage() !== text || fields.haveChanged();
 }

@@ -1,8 +1,9 @@
 // Where to press so that the press reaches what it is meant for.
-import { followsScroller, framesAround, isPastFrame, isStowed } from '../capture/outOfSight.ts';
+import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
 import { controlAround, isControl } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { Sight } from '../elements/sight.ts';
 import {
   childrenOf,
   closest,
@@ -63,12 +64,15 @@ function showWhole(target: Element): boolean {
 
 /** As far as people can. A row of slides that a script has scrolled would never show a whole one again. */
 function bringNear(target: Element, inline: ScrollLogicalPosition): void {
-  const frames = [...framesAround(target)]
-    .filter(({ frame }) => !followsScroller(frame))
-    .map(({ frame }) => ({ frame, left: frame.scrollLeft }));
+  const frames = [...new Sight().framesAround(target)].map(frame => ({
+    frame,
+    left: frame.scrollLeft,
+    top: frame.scrollTop,
+  }));
   target.scrollIntoView({ block: 'center', inline, behavior: 'instant' });
-  for (const { frame, left } of frames)
-    if (frame.scrollLeft !== left) frame.scrollTo({ left, behavior: 'instant' });
+  for (const { frame, left, top } of frames)
+    if (frame.scrollLeft !== left || frame.scrollTop !== top)
+      frame.scrollTo({ left, top, behavior: 'instant' });
 }
 
 const isMoving = (element: Element): boolean =>
@@ -92,7 +96,7 @@ export function findSpot(whole: Element): Spot {
     else cover ??= hit;
   }
   if (second) return { point: second };
-  if (!cover || isPastFrame(target)) return {};
+  if (!cover) return {};
   const layer = layerOver(target, cover);
   return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
 }

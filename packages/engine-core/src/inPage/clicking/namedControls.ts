@@ -3,15 +3,7 @@ import { isStowed } from '../capture/outOfSight.ts';
 import { controlAround, linkAround } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { openLayers } from '../elements/openLayers.ts';
-import {
-  closest,
-  elementAt,
-  elementsIn,
-  isBeyondEdge,
-  isWithin,
-  type Point,
-  parentOf,
-} from '../elements/tree.ts';
+import { closest, elementAt, elementsIn, isWithin, type Point, parentOf } from '../elements/tree.ts';
 import { callIt, quotable } from './describeClick.ts';
 import { isUnseen } from './drawnLists.ts';
 import { findSpot } from './findSpot.ts';
@@ -165,9 +157,8 @@ function isShown(element: Element, mayBeHidden: boolean): boolean {
     if (list && isUnseen(list)) return false;
   }
   // Lists that the page draws itself often have a second one, folded up, for screen readers.
-  const isInSight = (each: Element) => !isBeyondEdge(each) && !isStowed(each);
   return [element, ...labelsOf(element)].some(
-    each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || isInSight(each)),
+    each => each.checkVisibility({ visibilityProperty: true }) && (mayBeHidden || !isStowed(each)),
   );
 }
 

@@ -15,12 +15,15 @@ export function controlAround(element: Element): Element | null {
 const captioned = (element: Element): Element | null =>
   element instanceof HTMLLabelElement && isCaption(element) ? element.control : null;
 
-export function frameworkHandlerOf(element: Element): 'react' | 'vue' | null {
-  type Framed = Record<string, { onClick?: unknown } | undefined>;
+export function frameworkHandlerOf(
+  element: Element,
+  name: 'onClick' | 'onWheel' = 'onClick',
+): 'react' | 'vue' | null {
+  type Framed = Record<string, Partial<Record<typeof name, unknown>> | undefined>;
   const own = element as unknown as Framed;
   const reactProps = Object.keys(element).find(key => /^__react(Props|EventHandlers)\$/.test(key));
-  if (reactProps && own[reactProps]?.onClick) return 'react';
-  return own._vei?.onClick ? 'vue' : null;
+  if (reactProps && own[reactProps]?.[name]) return 'react';
+  return own._vei?.[name] ? 'vue' : null;
 }
 
 export const hasInlineHandler = (element: Element): boolean =>

@@ -195,7 +195,8 @@ export function captionBeside(field: Element): string {
     const others = [...around.querySelectorAll(FIELDS)].filter(isOther);
     if (others.length > 0) {
       caption = captionAmong(field, around, others);
-      return true;
+      // A number and its unit have their words before both.
+      return caption !== '' || textOf(around, { length: 1, captionOf: field }) !== '';
     }
     if (around === field) return false;
     if (!(field instanceof HTMLInputElement)) start = barBefore(start, around) ?? start;

@@ -36,7 +36,9 @@ export function noteLayers(): void {
 /** Those that opened together stand together, the latest first. */
 export function openLayers(): Element[][] {
   noteLayers();
-  const opened = [...seen].filter(([layer, look]) => look > 1 && (look > rightClickedAt || liesOnTop(layer)));
+  const opened = [...seen].filter(
+    ([layer, look]) => look > 1 && (look > rightClickedAt || liesOnTop(layer, look)),
+  );
   const groups = Map.groupBy(opened, ([, look]) => look);
   return [...groups]
     .sort(([one], [other]) => other - one)
@@ -64,18 +66,19 @@ function isBar(element: Element): boolean {
 
 const ACROSS = [0.05, 0.5, 0.95];
 
-/** Whether it shows, and hides something that it does not stand in. */
-function liesOnTop(layer: Element): boolean {
+/** Whether it shows, and hides something that was there before. Panels and diagrams are full of parts that lie on others. */
+function liesOnTop(layer: Element, look: number): boolean {
   if (closest(layer, each => each.matches(TELLS))) return false;
   const { left, top, width, height } = layer.getBoundingClientRect();
   const points = ACROSS.flatMap(down =>
     ACROSS.map((across): Point => ({ x: left + width * across, y: top + height * down })),
   );
+  const hasComeWith = (under: Element) => closest(under, each => (seen.get(each) ?? 0) >= look) !== null;
   return points.some(point => {
     const hit = elementAt(point);
     if (!hit || !isWithin(hit, layer)) return false;
     return document
       .elementsFromPoint(point.x, point.y)
-      .some(under => !isWithin(under, layer) && !isWithin(layer, under));
+      .some(under => !isWithin(under, layer) && !isWithin(layer, under) && !hasComeWith(under));
   });
 }

@@ -111,6 +111,9 @@ export function isEditor(element: Element | null): boolean {
 const isDrawnSlider = (element: Element): boolean =>
   element.matches('[role=slider]') && !(element instanceof HTMLInputElement);
 
+const isDrawnList = (element: Element): boolean =>
+  element.matches('[role=combobox]') && !isTextField(element);
+
 function typeOf(element: Element): string {
   if (element instanceof HTMLInputElement) return element.type;
   if (isDrawnSlider(element)) return 'slider';
@@ -162,6 +165,7 @@ export function contentOf(element: Element): string {
   if (element instanceof HTMLSelectElement) return [...element.selectedOptions].map(optionText).join(', ');
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
   if (isDrawnSlider(element)) return element.ariaValueNow ?? '';
+  if (isDrawnList(element)) return textOf(element);
   // biome-ignore lint/performance/useDomNodeTextContent: only this one knows where an editor breaks its lines
   return isEditor(element) ? (element as HTMLElement).innerText : '';
 }
