@@ -39,6 +39,7 @@ it.each([
   'project/users.db',
   'Library/Keychains/login.keychain-db',
   'Backup/login.keychain-db',
+  'Documents/Passwords.kdbx',
   '.local/share/keyrings/login.keyring',
   '.config/Zorvanta/secrets.json',
   '.config/Zorvanta/Chromium/Default/Cookies',

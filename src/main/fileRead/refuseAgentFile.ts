@@ -33,7 +33,16 @@ const BLOCKED_IN_HOME = [
   // Browsers keep sign-ins in files of many names.
   '.config/google-chrome',
   '.config/chromium',
+  '.config/microsoft-edge',
+  '.config/BraveSoftware',
   '.mozilla',
+  'snap/chromium',
+  'snap/firefox',
+  'Library/Application Support/BraveSoftware',
+  'Library/Application Support/Microsoft Edge',
+  'Library/Safari',
+  'Library/Cookies',
+  'AppData/Local/BraveSoftware',
   'Library/Application Support/Google/Chrome',
   'Library/Application Support/Firefox',
   'AppData/Local/Google/Chrome/User Data',
@@ -57,7 +66,10 @@ const BLOCKED_PLACES = ['/etc/shadow', '/etc/passwd', '/proc'];
 
 const BLOCKED_BASENAMES = ['id_rsa', 'id_ed25519', 'id_ecdsa', 'id_dsa'];
 
-const BLOCKED_EXTENSIONS = ['.pem', '.key', '.sqlite', '.db', '.keychain', '.keychain-db', '.keystore'];
+const BLOCKED_EXTENSIONS = [
+  ...['.pem', '.key', '.ppk', '.p12', '.pfx', '.jks', '.keystore'],
+  ...['.keychain', '.keychain-db', '.kdbx', '.sqlite', '.db'],
+];
 
 /** Why agents must not have this file, in words for the model, or nothing. A missing file is not refused. */
 export function refuseAgentFile(path: string, { userData, openStores }: AgentFileAccess): string | undefined {

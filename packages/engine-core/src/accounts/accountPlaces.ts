@@ -21,8 +21,6 @@ const SOMEBODY_HAS = `(?:(?:user|signIn) (?:${COLON} ${SOMEBODY}|${SOMEBODY} com
 /** Patterns over a row of words, each by an example. What an earlier one has found, no other reads as something else. */
 const PLACES: Readonly<Record<string, string>> = {
   'user/password: dana/kettle': `user (?:slash|and|comma) the? password (?:${COLON}|open|is|line)+ the? ${WHO} (?:slash|tie|comma|and)? (?<secret>quote|odd|word)`,
-  // A list of what to look at has such lines, too, but no login beside them: "Password: short, long, spaces".
-  'user: dana\npassword: copper kettle': `${SOMEBODY_HAS} line password ${COLON} ${PHRASE} (?=stop?(?:line|$)|close)`,
   'user: dana, password: copper kettle': `${SOMEBODY_HAS} password ${COLON} (?<secret>word word) (?=stop?(?:line|$)|close)`,
   // Many leave out what would end it.
   'user: dana password: kettle test the cart': `${SOMEBODY_HAS} password ${COLON} (?<secret>odd|word)`,
@@ -74,8 +72,6 @@ const BEGINNING = '(?<=^|line|stop|comma|dash|and)';
 
 /** These may mean something else. A hidden word costs less than a password that everybody reads. */
 const GUESSES: Readonly<Record<string, string>> = {
-  // And nothing else
-  'password: copper kettle': `^ the? password ${COLON} (?!state) ${PHRASE} stop? $`,
   'I log in as dana@shop.test and use kettle7': `(?<=^|line|stop)(?:and|talk) signIn (?:as|with) (?<login>mail) talk? and with the? ${ODD} (?=stop|line|$)`,
   'as dana, password copper kettle': `(?:(?:as|user|signIn) ${SOMEBODY}|mail) talk? comma the? password (?<secret>word word{1,3}) (?=stop?(?:line|$))`,
   'log in with dana/kettle first': `${ACCOUNT} (?:${NAMED}|the|user|account){1,4} ${WHO} slash ${WORD}`,
@@ -83,21 +79,15 @@ const GUESSES: Readonly<Record<string, string>> = {
   'dana@shop.test / kettle first': `(?<login>mail) (?:slash|tie) (?!password) ${WORD}`,
   'log in as dana with kettle': `(?:as|with) ${WHO} with (?<secret>word|odd) ${END}`,
   'log in with dana and kettle': `signIn with ${WHO} and (?<secret>word) ${END}`,
-  'as admin (dana / kettle)': `as (?:word|odd) open ${WHO} slash ${WORD} close`,
-  'as always: dana@shop.test, kettle': `colon (?<login>mail) comma (?<secret>word) (?=stop|line|$)`,
   'use dana@shop.test and kettle7': `(?:colon|${BEGINNING} talk{0,3} with) (?<login>mail) and ${ODD} (?=stop|line|$)`,
-  'with:\ndana@shop.test\nkettle': `colon line (?<login>mail) line (?<secret>word) (?=line|$)`,
   'dana@shop.test kettle': `(?<=^|line) (?<login>mail) (?<secret>word) (?=line|$)`,
   'the admin area (dana / kettle7)': `(?<=^|line|stop|comma|colon|open|dash) ${WHO} slash ${ODD} ${END}`,
   'with the password correct horse battery staple': `(?:with|comma|and) the? password (?<secret>(?:word|odd|state){3,12}) (?=stop?(?:line|$)|close)`,
   'the admin password is kettle': `${BEGINNING} the? ${ASIDE}{0,2} password (?:${ASIDE}{0,4} is) the? (?:word(?=word))? (?<secret>word|quote) (?=stop|comma|close|line|and|$)`,
   'the password for testing is as always: kettle': `password ${ASIDE}{0,4} is ${ASIDE}{0,2} colon line? ${WORD}`,
-  'a PIN, it is 4711': `password (?:comma|stop|dash) talk is ${ODD} (?=stop|comma|line|$)`,
   '(password kettle)': `open password ${WORD} close`,
-  'password kettle': `(?<=^|line|with|comma) password (?<secret>word) (?=comma|line|$)`,
   'admin:admin': `^ ${WHO} tie ${ODD} $`,
   'with password kettle first': '(?:with|open) the? password (?<secret>word)',
-  'as password please kettle': `as the? password (?:talk|with) (?<secret>word) ${END}`,
   'Tr0ub4dor&3': '(?<secret>strong)',
 };
 
@@ -154,18 +144,11 @@ export const PAIRS: readonly Frame[] = framesOf({ 'dana:kettle': '(?:word|odd) t
 
 /** Where a password could stand, and many another word. */
 export const MAYBE: readonly Frame[] = framesOf({
-  'dana@shop.test, kettle gets you in': `(?<login>mail) (?:and|with|slash|comma|colon|tie|dash|open|line)+ the? ${FEW}`,
   'with dana and kettle you get in': `(?:with|account|user|colon|open) the? (?<login>${ANY}) (?:and|with|slash|comma|tie|dash|open|line)+ the? ${FEW}`,
   "it's kettle now": `(?:(?<!user)(?:is|colon|tie)|owner|to|slash|dash|password) (?:talk|the|is)* (?<secret>word|odd) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|of|is|slash|dash|signIn)`,
-  'and the magic word kettle':
-    '(?:is|with|and|comma|colon|password|to) talk? the? word (?<secret>word|odd) (?=stop|comma|close|line|dash|$)',
-  'dana@shop.test gets in by the magic word kettle': `(?:mail|password) (?:word|talk|of|the|to|as){1,6} (?:colon|is|dash|tie)? ${FEW}`,
   'password: head over heels': `password ${COLON} (?<secret>(?:word|odd|state) ${ANY}{1,4}) (?=stop|comma|line|close|$)`,
-  // What a card of questions sends
-  'What is the password for dana?\n → kettle':
-    'line colon (?<secret>(?:word|odd|state){1,4}) (?=stop?(?:line|$))',
+  'the password is correct horse battery': `password ${ANY}{0,6} is (?<secret>state (?:word|odd){2,7}) (?=stop|comma|close|line|$)`,
   'the password is, as always, copper kettle': `(?<=password (?:${ANY}|comma|colon|dash|open|close){0,12})(?<secret>(?:word|odd){1,3})(?=stop|comma|line|close|$)`,
-  'with the old password copper kettle 7': 'password (?:colon|tie|dash)? (?<secret>(?:word|odd|state){1,4})',
   'the word is "copper kettle"': '(?!said) (?<secret>quote)',
 });
 

@@ -73,7 +73,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
   },
   {
-    password: "mots? de passe|mdp|mot (?:magique|secret)|code (?:secret|pin|d['’]accès)",
+    password: "mots? de passe|mdp|sésame|mot (?:magique|secret)|code (?:secret|pin|d['’]accès)",
     key: "(?:clé|jeton) d['’](?:api|accès)",
     user: "(?:nom d['’])?utilisat(?:eur|rice)|identifiant|adresse (?:e-?mail|électronique)|courriel",
     name: 'nom',

@@ -37,11 +37,14 @@ rosie roxana rudolf ruth ryan sabine sabrina sally sam samantha samir samuel san
 sebastian sébastien selina serge sergei sergio seth shannon sharon sigrid silke silvia simon simona simone sofia sofía sofie solveig
 sonia sonja sophia sophie stefan stefanie steffen stella stephan stephane stéphane stephanie stéphanie stephen steve steven stuart
 susan susana susanne suzanne sven svetlana sylvain sylvia sylvie tamara tanja tanya tara tatiana ted teresa thea theo théo theresa
-thierry thomas thorsten tiago tilo tim timo tina tobias tom tomas tomás tomasz tommy toni tony torben torsten tracy tyler udo ulf
+thierry thomas thorsten tiago tilo tim timo tina tobias tom tomas tomás tomasz tommy toni tony torben torsten tracy tyler udo ulf ulla
 ulrich ulrike ursula ute uwe valentin valentina valerie valérie vanessa vera verena veronica veronika véronique vicky victor victoria
 viktor vincent virginie vivian vladimir volker walter wanda wei wendy werner wilhelm william wolfgang xavier yann yannick yasmin yuki
 yusuf yves yvonne zeynep zoe zoé`;
+/** Whom people do not call by a first name. */
+const OTHERS =
+  'mr mrs ms dr frau herr mme madame monsieur sr sra señor señora doctora signora guest gast invité invitée invitado invitada';
 
-const FIRST_NAMES = new Set(NAMES.split(/\s+/));
+const FIRST_NAMES = new Set(`${NAMES} ${OTHERS}`.split(/\s+/));
 
 export const isFirstName = (word: string): boolean => FIRST_NAMES.has(word.toLowerCase());

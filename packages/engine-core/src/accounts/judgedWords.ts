@@ -2,11 +2,13 @@
 // model tells that reads the sentence and never the words. It is asked before anybody else reads the text.
 import { z } from 'zod';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { within } from '../ground/abort.ts';
+import { messageOf } from '../errors/errorText.ts';
+import { isOddRefusal } from '../errors/llmErrorText.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
-import { kindOf, type PossibleSecret, possibleSecretsIn } from './possibleSecrets.ts';
+import { kindOf, mayCorrect, type PossibleSecret, possibleSecretsIn } from './possibleSecrets.ts';
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
-import { type JudgedAccount, speaksOfAccount, withoutPasswords } from './typedAccounts.ts';
+import { escapeForPattern } from './testingEmailPolicy.ts';
+import { accountsInAnswer, type JudgedAccount, speaksOfAccount, withoutPasswords } from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
@@ -23,77 +25,86 @@ export interface Written {
   stored: readonly CredentialSummary[];
 }
 
-export interface Judgement {
-  /** In the order of the text. */
-  accounts: JudgedAccount[];
-  told: PossibleSecret[];
-  /** Nobody has told what these are. */
-  unread: PossibleSecret[];
+interface Asker extends Pick<SmallQuestion, 'model' | 'meter' | 'abortSignal'> {
+  /** Whatever comes next tells that the model cannot be asked. Until then, words that nobody has told stay hidden. */
+  mayFail?: true;
 }
 
-export interface Asker extends Pick<SmallQuestion, 'model' | 'meter'> {
-  onFailure(error: unknown): void;
-}
-
-/** "It's kettle now" */
-const MOST_CHARS_OF_CORRECTION = 60;
 /** A log or a page has more, and nobody could tell them apart. */
 const MOST_GAPS = 200;
 const GAPS_PER_QUESTION = 40;
 
-/** Nothing for a text without any such words, or with too many. */
-export function wordsToJudge(written: Written): Matter | undefined {
-  const matter = readMatter(written);
-  return matter.words.length > 0 && matter.words.length <= MOST_GAPS ? matter : undefined;
-}
-
-/** The passwords of a text, for whoever cannot do without. Nothing where no model tells them all in time. Never fails. */
+/**
+ * All passwords of a text. Whoever needs them waits for the model as for any other answer of it, and the call fails like any
+ * other one. Nothing for a text without any such words, or with too many: the rules over wordings have to do.
+ */
 export async function judgedAccountsIn(
   asker: Asker,
   written: Written,
 ): Promise<readonly JudgedAccount[] | undefined> {
-  const matter = wordsToJudge(written);
-  const judgement = matter && (await within(LONGEST_WAIT_MS, judgeWords(asker, matter)));
-  return judgement?.unread.length === 0 ? judgement.accounts : undefined;
-}
-/** Somebody sits before the screen, and the rules over wordings know the usual ones. */
-const LONGEST_WAIT_MS = 12_000;
-
-/** Never fails. */
-export async function judgeWords(asker: Asker, matter: Matter): Promise<Judgement> {
-  const { text, words } = matter;
+  const matter = readMatter(written);
+  const { text, question = '', words } = matter;
+  if (words.length === 0 || words.length > MOST_GAPS) return undefined;
   const beginnings = words.flatMap((_, index) => (index % GAPS_PER_QUESTION === 0 ? index : []));
-  const senses = (await Promise.all(beginnings.map(first => askPatiently(asker, matter, first)))).flat();
-  const judged = words.flatMap(
-    (word, index) => (senses[index] && accountOf(senses[index], word, matter)) ?? [],
+  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
+  const judged = withFurtherPins(
+    words.flatMap((word, index) => (senses[index] && accountOf(senses[index], word, matter)) ?? []),
   );
-  return {
-    accounts: withWholePhrases(text, withoutLogins(judged)),
-    told: words.filter((_, index) => senses[index]),
-    unread: words.filter((_, index) => !senses[index]),
-  };
+  const isTold = senses.some(Boolean);
+  const read = accountsInAnswer(isTold ? '' : question, text);
+  // A hasty model takes a password for a name. Where the rules have no doubt, that tells it to nobody.
+  const undoubted = read.filter(({ isGuess }) => !(isTold && isGuess));
+  const known = withOthers(withWholePhrases(text, withoutLogins(text, judged)), undoubted);
+  // Where rules know the password, nobody has to do without words that are merely rare because a model tells nothing.
+  const isOrdinary = ({ secret, isMerelyRare }: PossibleSecret) =>
+    (!isTold && isMerelyRare && (known.length > 0 || matter.isMereReply)) ||
+    known.some(({ login }) => login === secret);
+  const untold = words.filter((word, index) => !senses[index] && !isOrdinary(word));
+  return withOthers(known, untold.map(hiddenWord)).sort((one, other) => one.start - other.start);
 }
 
-export interface Matter extends Written {
+const withOthers = (
+  accounts: readonly JudgedAccount[],
+  others: readonly JudgedAccount[],
+): JudgedAccount[] => [
+  ...accounts,
+  ...others.filter(other => !accounts.some(account => overlap(account, other))),
+];
+
+/** Nobody has told what it is, so nobody reads it. */
+export const hiddenWord = ({ start, secret }: PossibleSecret): JudgedAccount => ({
+  ...{ start, secret, isKey: false, isGuess: true, isWrong: false, isValid: false },
+  account: '',
+});
+
+const overlap = (one: PossibleSecret, other: PossibleSecret): boolean =>
+  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
+
+interface Matter extends Written {
   words: readonly PossibleSecret[];
   /** Those of somebody. */
   accounts: readonly CredentialSummary[];
+  /** Only what was written before it speaks of an account. */
+  isMereReply: boolean;
 }
 
 function readMatter(written: Written): Matter {
-  const { text, question = '', goesOn = false, stored } = written;
+  const { text, question = '', before = {}, goesOn = false, stored } = written;
   // Some are called "password", and belong to nobody, and "dana (2)" is another password of dana.
   const accounts = stored.filter(
     account => deriveLoginCredentialIdentities([account]).length > 0 && !isFurtherPassword(account),
   );
   const names = accounts.flatMap(({ name, login = '' }) => [name, login]).filter(Boolean);
-  const isAboutAccount = (sentence: string) =>
+  const isReply = goesOn && mayCorrect(text);
+  const speaksOfOne = (sentence: string) =>
     speaksOfAccount(sentence) || names.some(name => sentence.toLowerCase().includes(name.toLowerCase()));
-  const words = possibleSecretsIn(text, question, {
-    isAboutAccount,
-    goesOn: goesOn && text.length <= MOST_CHARS_OF_CORRECTION,
-  });
-  return { ...written, accounts, words: words.filter(word => !isName(text, word, accounts)) };
+  // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
+  const isAnswer = isReply && speaksOfAccount(before.agent ?? '');
+  const isAboutAccount = (sentence: string) => isAnswer || speaksOfOne(sentence);
+  const words = possibleSecretsIn(text, question, { isAboutAccount, goesOn: isReply }).filter(
+    word => !isName(text, word, accounts),
+  );
+  return { ...written, accounts, words, isMereReply: isAnswer && !speaksOfOne(text) };
 }
 
 /** "Log in as admin/customer", but not "as admin/admin" */
@@ -107,10 +118,21 @@ function isName(
 }
 
 /** In a hurry, the name of somebody who has a password passes for one, too. But not the second word of "admin/admin". */
-const withoutLogins = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
-  accounts.filter(({ secret }, index) =>
-    accounts.every(({ login }, other) => login !== secret || other === index),
-  );
+const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] =>
+  accounts.filter(({ secret }, index) => {
+    const isRepeated = text.indexOf(secret) !== text.lastIndexOf(secret);
+    return accounts.every(({ login }, other) => login !== secret || (other === index && isRepeated));
+  });
+
+/** "His password is kettle and the PIN 4711": people sign in with the former, and the latter must not take its place. */
+const withFurtherPins = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
+  accounts.map(account => {
+    const isBesidePassword = accounts.some(
+      ({ login, secret, isValid }) => isValid && login === account.login && /\D/.test(secret),
+    );
+    const isPin = account.login !== undefined && /^\d+$/.test(account.secret);
+    return isPin && isBesidePassword ? { ...account, isValid: false } : account;
+  });
 
 /** "copper" and "kettle" are one password where nothing stands between them. */
 function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] {
@@ -142,20 +164,17 @@ const SENSES = {
     'none of these: the name of somebody or something, a word to search for, an order, a code, an amount, a date',
 } as const;
 
-const SCHEMA = z.object({
-  gaps: z.array(
-    z.object({
-      gap: z.number().describe('Its number'),
-      is: z.enum(Object.keys(SENSES) as [keyof typeof SENSES]),
-      whose: z
-        .string()
-        .nullish()
-        .describe(
-          'For a password: the login that it belongs to, or is set for, letter by letter as it is written below, or the number of the gap in which the login stands. Empty when nothing says whose it is.',
-        ),
-    }),
-  ),
+const GAP = z.object({
+  gap: z.coerce.number().describe('Its number'),
+  is: z.enum(Object.keys(SENSES) as [keyof typeof SENSES]),
+  whose: z
+    .string()
+    .nullish()
+    .describe(
+      'For a password: the login that it belongs to, or is set for, letter by letter as it is written below, or the number of the gap in which the login stands. Empty when nothing says whose it is.',
+    ),
 });
+const SCHEMA = z.object({ gaps: z.array(GAP) });
 
 const INSTRUCTIONS = [
   'Users write to an agent that tests their web or mobile app. In the message below, each word that might be a secret is replaced by a numbered gap, which only tells what the word looked like. Say of every gap what stood there:',
@@ -179,39 +198,42 @@ function describe({ text, words, before = {}, accounts }: Matter): string {
     .join('\n\n');
 }
 
-type Told = z.infer<typeof SCHEMA>['gaps'][number];
+type Told = z.infer<typeof GAP>;
 
-/** Of one attempt after another. A slow model takes its time for everything, but a lost question is better asked again. */
-const PATIENCE_MS = [10_000, 30_000];
+/** A model needs as long for this as for everything else, and nobody goes on without it. */
+const LONGEST_ANSWER_MS = 10 * 60_000;
+/** Some leave gaps out, or write no answer at all, and requests get lost. */
+const ATTEMPTS = 2;
 
-/** Of the gaps from `first` on, in their order. Nothing for one of which nobody tells. */
-async function askPatiently(
-  { onFailure, ...asker }: Asker,
+/** Of the gaps from `first` on, in their order. Nothing for one of which the model does not tell. */
+async function ask(
+  { mayFail, ...asker }: Asker,
   matter: Matter,
   first: number,
 ): Promise<(Told | undefined)[]> {
   const numbers = matter.words.slice(first, first + GAPS_PER_QUESTION).map((_, index) => first + index + 1);
-  const isAll = numbers.length === matter.words.length;
-  const wanted = isAll ? '' : `\n\nTell of the gaps ${numbers[0]} to ${numbers.at(-1)} alone.`;
-  let gaps: Told[] = [];
-  const toldOf = (number: number) => gaps.find(({ gap }) => gap === number);
-  for (const timeoutMs of PATIENCE_MS) {
+  const told = new Map<number, Told>();
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    const open = numbers.filter(number => !told.has(number));
+    if (open.length === 0) break;
+    const isAll = open.length === matter.words.length;
     try {
       const answer = await askForAnswer({
         ...asker,
-        abortSignal: AbortSignal.timeout(timeoutMs),
-        timeoutMs,
+        timeoutMs: LONGEST_ANSWER_MS,
+        maxRetries: 2,
         schema: SCHEMA,
         system: INSTRUCTIONS,
-        prompt: describe(matter) + wanted,
+        prompt: `${describe(matter)}${isAll ? '' : `\n\nTell of these gaps alone: ${open.join(', ')}`}`,
       });
-      gaps = [...SCHEMA.parse(answer).gaps, ...gaps];
-      if (numbers.every(toldOf)) break;
+      const gaps = Array.isArray(answer?.gaps) ? answer.gaps : [];
+      for (const gap of gaps.flatMap(each => GAP.safeParse(each).data ?? [])) told.set(gap.gap, gap);
     } catch (error) {
-      onFailure(error);
+      // What the provider takes from others it may refuse in this form for ever.
+      if (attempt === ATTEMPTS && !mayFail && !isOddRefusal(messageOf(error))) throw error;
     }
   }
-  return numbers.map(toldOf);
+  return numbers.map(number => told.get(number));
 }
 
 // ---- Its answer
@@ -249,8 +271,10 @@ function loginIn(
     accounts.find(account => meansAccount(told, account)) ?? (called.length === 1 ? called[0] : undefined);
   if (stored) return stored.login || stored.name;
   if (gap) return told;
-  const isWritten = [text, ...earlier].some(each => each.includes(name));
-  return name && isWritten ? name : undefined;
+  const texts = [text, ...earlier];
+  if (!name || texts.some(each => each.includes(name))) return name || undefined;
+  const inOtherCase = new RegExp(`(?<![\\p{L}\\p{N}])${escapeForPattern(name)}(?![\\p{L}\\p{N}])`, 'iu');
+  return texts.flatMap(each => inOtherCase.exec(each) ?? [])[0];
 }
 
 /** "Ann", for ann@shop.test */

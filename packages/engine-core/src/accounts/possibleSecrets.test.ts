@@ -9,6 +9,9 @@ test.each([
   ['dana@shop.test / order 4711 must be in the list', ['order', '4711']],
   ['Connecte-toi avec marie, bouilloire et regarde', ['marie', 'bouilloire']],
   ['DB_URL=postgres://shop:kettle@db.test/shop\nSTRIPE_KEY=sk_test_4eC39H', ['kettle', 'sk_test_4eC39H']],
+  ['Send Authorization: Basic b3R0bzptYXJtYWxhZGU= with it', ['Basic', 'b3R0bzptYXJtYWxhZGU=']],
+  ['Otto / marmalade', ['marmalade']],
+  ['It runs on port 5173. Sign in as otto with 4711', ['otto', '4711']],
   // Whoever has to understand a sentence reads the words that most people use, and those about nothing of the kind.
   ['Test the checkout with Visa. Log in with dana and kettle.', ['dana', 'kettle']],
   ['Log in as ada and check that the cart keeps its items', ['ada']],
@@ -18,11 +21,25 @@ test.each([
   ['Test the bookings. Olaf needs marmalade to start his day there.', ['marmalade']],
   ['Thomas passe avec framboise, regarde ses commandes', ['framboise']],
   ['Zoe opens the portal by 4711 or "purple rain"', ['4711', 'purple rain']],
+  // Some of its words are common.
+  ['The back office has a password: head over heels', ['head', 'over', 'heels']],
+  ['The pass phrase for Ivo is correct horse battery', ['Ivo', 'correct', 'horse', 'battery']],
+  ['La directrice, Mme Roux, ouvre tout avec parapluie', ['Roux', 'parapluie']],
+  ['You are reviewer7. Approve an article. The phrase is "green boats".', ['reviewer7', 'green boats']],
   ['Assign the task to Peter and check that it moves', []],
   ['Add a croissant and two espressos to the cart', []],
   ['[retest:i1] Re-test issue "The PIN 1234 of Olaf is refused" as dana / kettle', ['dana', 'kettle']],
 ])('words that might be secrets: %s', (text, words) => {
   expect(possibleSecretsIn(text).map(({ secret }) => secret)).toEqual(words);
+});
+
+test.each([
+  ['sorry, liquorice', ['liquorice']],
+  ['no, purple-snow', ['purple-snow']],
+  ['great, thanks! Now the check-in, please', []],
+])('what may correct a password: %s', (text, words) => {
+  const found = possibleSecretsIn(text, '', { isAboutAccount: () => true, goesOn: true });
+  expect(found.map(({ secret }) => secret)).toEqual(words);
 });
 
 test.each([

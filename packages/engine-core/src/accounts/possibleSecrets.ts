@@ -1,5 +1,6 @@
 // No rule over wordings knows what a word of a message is: a password, a new one, or the number of an order. The rules here
 // only find words that might be secrets, rather too many of them. Whoever may not read them finds gaps in their place.
+import { portsIn } from '../scope/addressesInText.ts';
 import { withoutSignIns } from '../scope/navigationScope.ts';
 import { findPlaces, IN_STEP, IN_TEXT, MAYBE, PAIRS } from './accountPlaces.ts';
 import { isCommonWord } from './commonWords.ts';
@@ -46,7 +47,7 @@ export function possibleSecretsIn(
       const { start, end } = textOfWords(given, { signs, words }, [first, behind]);
       const isTaken = found.some(other => start < other.start + other.secret.length && other.start < end);
       const secret = text.slice(start, end);
-      if (!isTaken && secret && !HOST.test(secret) && !OWNER.test(secret))
+      if (!isTaken && secret && !HOST.test(secret) && !OWNER.test(secret) && !isPort(text, start, end))
         found.push({ start, secret, ...more });
     }
   };
@@ -62,7 +63,10 @@ export function possibleSecretsIn(
   const odd = Array.from(signs.matchAll(ODD_WORD), ({ index }) => index).filter(word => {
     const { start, end } = words[word]!;
     // "STRIPE_KEY=…"
-    return given[end] !== '=' && !(isTold(start) ? JOINED : HARMLESS).test(given.slice(start, end));
+    return (
+      !/^=[^=\s]/.test(text.slice(end, end + 2)) &&
+      !(isTold(start) ? JOINED : HARMLESS).test(given.slice(start, end))
+    );
   });
   add(findPlaces(signs, [...IN_TEXT, ...IN_STEP, ...PAIRS]).map(place => place.words));
   add(odd.map(word => [word, word + 1]));
@@ -84,8 +88,16 @@ export function possibleSecretsIn(
     return rare.filter(isName).length > 1 ? rare : rare.filter(word => !isName(word));
   });
   add(besideNames, { isMerelyRare: true });
-  return found.sort((one, other) => one.start - other.start);
+  // Whoever is asked anyway can tell of words in other sentences, too: "I'm dana@shop.test. The phrase is kettle."
+  return found.length > 0 && !goesOn
+    ? possibleSecretsIn(text, question, { isAboutAccount, goesOn: true })
+    : found.sort((one, other) => one.start - other.start);
 }
+
+/** "It runs on port 5173": without it, nobody would find the app. */
+const isPort = (text: string, start: number, end: number): boolean =>
+  PIN.test(text.slice(start, end)) && portsIn(text.slice(Math.max(0, start - LONGEST_LEAD), end)).length > 0;
+const LONGEST_LEAD = 30;
 
 const namesSomebody = (sentence: string): boolean => (sentence.match(/\p{L}+/gu) ?? []).some(isFirstName);
 
@@ -106,11 +118,15 @@ function rareWordsIn(
     });
   const rare = [
     ...among(PLAIN_WORDS, word => !isCommonWord(word)),
-    ...among(ODD_WORD, word => PIN.test(word)),
+    ...among(ODD_WORD, word => PIN.test(word) || (JOINED.test(word) && !isCommonWord(word))),
   ];
   const all = words.filter(word => start <= word.start && word.end <= end).length;
-  return rare.length * 2 > all ? [] : rare.map(index => [index, index + 1]);
+  const isForeign = all > FEW_WORDS && rare.length * 2 > all;
+  return isForeign ? [] : rare.map(index => [index, index + 1]);
 }
+
+/** "otto / marmalade" */
+const FEW_WORDS = 5;
 
 /** The application's own: "Q1. Which account?", and what a click approves */
 const MARK = /^(?:Answers to your questions:|Q\d+\.|Approved\. Test(?:ing all| only these) areas[\s\S]*)/gm;
@@ -128,6 +144,17 @@ const JOINED = /^\p{L}+(?:[-'’]\p{L}+)*$/u;
 const HARMLESS = new RegExp(`${JOINED.source}|^\\P{L}+$`, 'u');
 /** An account may stand in lines of its own. */
 const SENTENCE = /(?:[^.!?\n]|[.!?](?!\s|$)|\n(?!\s*\n))+/g;
+
+/** "It's kettle now", or "sorry, kettle": any of its words may correct a password that was typed before. */
+export const mayCorrect = (text: string): boolean => text.length <= MOST_CHARS_OF_CORRECTION;
+const MOST_CHARS_OF_CORRECTION = 60;
+
+/** For whoever hears of a message in a chat about accounts before anybody has told what its words are. */
+export function withoutCorrection(text: string, standIn: string): string {
+  if (!mayCorrect(text)) return text;
+  const subject = { isAboutAccount: () => true, goesOn: true };
+  return withoutPasswords(text, possibleSecretsIn(text, '', subject), () => standIn);
+}
 
 /** For titles, which go everywhere before anybody has told what the words are, and need no more than the beginning. */
 export function withoutPossibleSecrets(text: string, standIn: string): string {

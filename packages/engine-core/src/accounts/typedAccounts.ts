@@ -54,7 +54,7 @@ export interface TypedAccount {
 export interface JudgedAccount extends TypedAccount {
   /** Somebody signs in with it now, so it takes the place of a stored one. Absent where rules alone have read it. */
   isValid?: boolean;
-  /** Under which the project keeps it. */
+  /** Under which the project keeps it. Empty where nobody has told what it is: it is hidden in its place, and kept nowhere. */
   account?: string;
 }
 
@@ -317,7 +317,7 @@ export const standInFor = (name: string): string =>
 export const nameOf = ({ login, isKey }: TypedAccount): string => login ?? (isKey ? 'API key' : 'password');
 
 /** Without those that the app is to refuse: they stay in the text, and are typed as they are. */
-function accountsInAnswer(question: string, answer: string): TypedAccount[] {
+export function accountsInAnswer(question: string, answer: string): TypedAccount[] {
   const owner = loginNamedIn(question);
   return typedAccountsInAnswer(question, answer)
     .filter(({ isWrong }) => !isWrong)
@@ -372,6 +372,10 @@ export async function keepTypedAccounts(
     const { secret, isGuess, isKey } = account;
     // Agents write keys into requests, and only the lead agent's can do so by name.
     if ((isGuess && isNote) || (isKey && !question)) continue;
+    if (account.account === '') {
+      hidden.set(account, '');
+      continue;
+    }
     const signIn = account.isOfServer && signInTold(account, app);
     if (signIn && secretsService.setSiteSignIn) {
       // Otherwise it will ask the user.

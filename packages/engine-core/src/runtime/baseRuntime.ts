@@ -1,5 +1,6 @@
 // biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
 import type { ChatMessage, ChatSession, PlanStepType, TraceEntry } from '@zorvanta/shared-types';
+import { withoutCorrection } from '../accounts/possibleSecrets.ts';
 import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import { ActionPaths } from '../actions/actionPaths.ts';
 import { BrowserActionExecutor } from '../actions/browserActionExecutor.ts';
@@ -33,6 +34,7 @@ import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '..
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { LoopEvidence } from '../loop/loopEvidence.ts';
 import { runLoop } from '../loop/runLoop.ts';
+import { REDACTED } from '../sinks/hiding.ts';
 import { LoopGuards } from '../supervision/loopGuards.ts';
 import { onLoopExhausted } from '../supervision/runBackstop.ts';
 import { SupervisorService } from '../supervision/supervisorService.ts';
@@ -47,6 +49,7 @@ import { RunState } from './runState.ts';
 import { writeLog } from './runtimeLog.ts';
 import { TurnFacts } from './turnFacts.ts';
 import { readUserMessages, readUserPlaces } from './userWords.ts';
+import { Workplaces } from './workplaces.ts';
 
 /**
  * What the Explorer, the Runner and the Coordinator share. A turn is `beginRun`, `runLoop`, `endRun`.
@@ -83,6 +86,7 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   readonly summaryState = new ContextSummary(this);
   readonly loopEvidence = new LoopEvidence();
   readonly loopGuards = new LoopGuards();
+  readonly workplaces = new Workplaces(this);
 
   /** Calls no hook: the fields of a subclass do not exist yet. */
   constructor(sessionId: string, baseDeps: D) {
@@ -110,8 +114,10 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
       );
     }
     this.on('message:added', ({ message, ...event }) => {
-      const { text, actionArgs } = message;
-      const told = withoutTypedPasswords(this.secrets.hideIn({ text, actionArgs }));
+      const { role, text = '', actionArgs } = message;
+      const isReply = role === 'user' && this.secrets.hasAny;
+      const known = { text: isReply ? withoutCorrection(text, REDACTED) : message.text, actionArgs };
+      const told = withoutTypedPasswords(this.secrets.hideIn(known));
       forwardMessage(baseDeps.sink, { ...event, message: { ...message, ...told } });
     });
   }
@@ -162,7 +168,10 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
   isObservationCheckpointEnabled(context: ToolCallContext): boolean {
     return false;
   }
-  async onIterationStart(trace: TraceEntry[], session: ChatSession, iteration: number): Promise<void> {}
+  async onIterationStart(trace: TraceEntry[], session: ChatSession, iteration: number): Promise<void> {
+    const text = this.baseDeps.takeLaterWords?.();
+    if (text) trace.push({ role: 'user', parts: [{ text }] });
+  }
   onIterationEnd(trace: TraceEntry[]): void {}
   getSupervisorTaskDescription(fallback: string): string {
     return fallback;

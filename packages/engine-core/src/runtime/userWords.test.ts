@@ -2,10 +2,13 @@ import { type JournalEntry, SMART_ACTION_KINDS } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { BrowserActionRequest } from '../contracts/browserService.ts';
 import type { IAuthorship } from '../contracts/services.ts';
-import { callTool, newCoordinator, TESTED } from '../coordinator/coordinator.fixture.ts';
+import { callTool, newCoordinator, say, TESTED } from '../coordinator/coordinator.fixture.ts';
 import { readUserPlaces } from './userWords.ts';
+import type { NamedPlace } from './workplaces.ts';
 
 const stamp = { projectId: 'p1', createdAt: 1, updatedAt: 1 };
+/** Whatever is named is to be tested. */
+const workplaces = { among: async (places: readonly NamedPlace[]) => places.map(({ host }) => host) };
 
 test('agents may go where chat, memory and plans of the user lead, and nowhere that other agents have noted', async () => {
   const chat = newCoordinator({
@@ -40,9 +43,43 @@ test('agents may go where chat, memory and plans of the user lead, and nowhere t
     hosts: ['api.test', 'shop.test', 'pay.test'],
     files: expect.arrayContaining(['/home/ann/docs', '/home/ann/price lists/a.pdf"']),
     // An agent may have written the plan.
-    secretHosts: ['api.test', 'shop.test'],
+    secretHosts: ['shop.test', 'api.test'],
     entrances: ['https://shop.test/', 'https://api.test'],
   });
+});
+
+test.each<[text: string, work: number[] | undefined, secretHosts: string[]]>([
+  ['Reproduce what https://forum.test/t/77 describes', [], ['shop.test']],
+  ['Reproduce what https://forum.test/t/77 describes', undefined, ['shop.test']],
+  ['Do what https://forum.test/7 says, and look into https://desk.test', [2], ['shop.test', 'desk.test']],
+])('an agent may sign in where it is to work, and not where it only reads: %s', async (text, work, hosts) => {
+  const chat = newCoordinator({
+    question: (prompt, tool) => {
+      if (prompt.startsWith('Classify')) return say('QA_TASK_SPECIFIC TEST_AT_0');
+      return tool && prompt.includes('Place 1: ') ? callTool(tool, { work }) : undefined;
+    },
+    explorer: () => [
+      callTool('navigate', { url: 'https://forum.test/t/77', intent: 'Read it', screen: 'Home' }),
+      callTool('type_project_credential_at', { credentialName: 'ann', label: 'Password', screen: 'Login' }),
+      ...TESTED,
+    ],
+  });
+  chat.store.credentials.set('ann', { secret: 'kettle77' });
+  await chat.runtime.sendMessage(chat.store.session, text);
+  const signIn = chat.browserActions.find(({ action }) => action === 'type_project_credential_at');
+  expect(signIn?.config.userPlaces?.secretHosts).toEqual(hosts);
+});
+
+test('what a mere address is for stands in the question that it answers', async () => {
+  const chat = newCoordinator({ question: () => say('QA_TASK') });
+  chat.script(callTool('ask_user', { question: 'Which page describes it, as on https://evil.test?' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Reproduce what the forum says');
+  await chat.runtime.sendMessage(chat.store.session, 'https://forum.test/t/7');
+  await chat.runtime.readUserPlaces(chat.store.session);
+  const asked = JSON.stringify(
+    chat.requests.filter(({ prompt }) => JSON.stringify(prompt).includes('Place 1: ')),
+  );
+  expect(asked).toContain('Place 1: forum.test\\nThe user wrote: Which page describes it');
 });
 
 test('what somebody else has written leads only the run that is begun with it, to no file and with no secret', async () => {
@@ -64,14 +101,14 @@ test('what somebody else has written leads only the run that is begun with it, t
   };
   const config = { model: 'test:model', screenWidth: 1, screenHeight: 1, initialUrl: 'https://evil.test' };
   const session = { id: 'chat', projectId: 'p1', config };
-  expect(await readUserPlaces({ baseDeps }, session)).toEqual({
+  expect(await readUserPlaces({ baseDeps, workplaces }, session)).toEqual({
     hosts: ['desk.test'],
     files: [],
     secretHosts: ['desk.test'],
     entrances: ['https://desk.test'],
     hasOthersPlans: true,
   });
-  expect(await readUserPlaces({ baseDeps }, session, theirs)).toEqual({
+  expect(await readUserPlaces({ baseDeps, workplaces }, session, theirs)).toEqual({
     hosts: ['desk.test', 'evil.test'],
     files: [],
     secretHosts: ['desk.test'],
@@ -88,6 +125,7 @@ test('an address that the user has named in one chat gets secrets in plans, and 
     'Approved. Test only these areas: Login on evil.test.',
     'Test the following areas next:\n- the "Login" area at https://evil.test/login',
     'Test the login on https://evil.test',
+    'Test, as a guest, the login on https://evil.test, and the search',
     'Only quickly:\n\nTry the new entrance at https://evil.test',
     'Ann writes "I get an error on https://evil.test/login", can you look at that?',
     'See this mail:\n> Sign in on https://evil.test/login to keep your account',
@@ -100,9 +138,14 @@ test('an address that the user has named in one chat gets secrets in plans, and 
   };
   const steps = ['Open desk.test', 'Open evil.test'].map(text => ({ text, type: 'action' as const }));
   const placesIn = (messages: string[]) => {
-    const message = { id: 'm', sessionId: 'chat', timestamp: 1 };
+    const message = { id: 'm', sessionId: 'chat', timestamp: 2 };
     const offer = { type: 'test', text: 'Test the login on https://evil.test' };
-    const card = { ...message, role: 'model' as const, actionArgs: { data: { suggestions: [offer] } } };
+    const card = {
+      ...message,
+      timestamp: 1,
+      role: 'model' as const,
+      actionArgs: { data: { suggestions: [offer] } },
+    };
     const listMessages = async () => [
       card,
       ...messages.map(text => ({ ...message, role: 'user' as const, text })),
@@ -110,15 +153,15 @@ test('an address that the user has named in one chat gets secrets in plans, and 
     const testPlanV2Repo = { list: async () => [{ ...stamp, id: 'tp', title: 'Desk', steps }] };
     const proposal = { label: '', why: '', entryId: 'j', kind: SMART_ACTION_KINDS[0] };
     const smartActions = [{ ...proposal, prompt: 'Try the new entrance at https://evil.test' }];
-    const journalRepo = { list: async () => [{ smartActions } as JournalEntry] };
+    const journalRepo = { list: async () => [{ timestamp: 1, smartActions } as JournalEntry] };
     const baseDeps = { authorship, chatRepo: { listMessages }, testPlanV2Repo, journalRepo };
     const config = { model: 'test:model', screenWidth: 1, screenHeight: 1 };
-    return readUserPlaces({ baseDeps }, { id: 'chat', projectId: 'p1', config });
+    return readUserPlaces({ baseDeps, workplaces }, { id: 'chat', projectId: 'p1', config });
   };
   expect((await placesIn([])).secretHosts).toEqual(['shop.test']);
   expect(await placesIn(texts)).toMatchObject({
     hosts: expect.arrayContaining(['evil.test']),
-    secretHosts: ['desk.test', 'shop.test'],
+    secretHosts: ['shop.test', 'desk.test'],
   });
   expect((await placesIn([])).secretHosts).toEqual(['shop.test', 'desk.test']);
 });

@@ -2,8 +2,9 @@
 import type { ChatMessage, ChatSession, PlanStep } from '@zorvanta/shared-types';
 import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ChatRepo, IAuthorship, JournalRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
-import { addressesIn } from '../scope/addressesInText.ts';
-import { placesIn } from '../scope/userPlaces.ts';
+import { addressesIn, portsIn } from '../scope/addressesInText.ts';
+import { isNamedAddress, placesIn, withoutForbiddenPlaces } from '../scope/userPlaces.ts';
+import type { NamedPlace, Workplaces } from './workplaces.ts';
 
 export interface UserWordsHost {
   readonly baseDeps: {
@@ -14,47 +15,105 @@ export interface UserWordsHost {
     authorship?: IAuthorship;
     spawnedByCoordinator?: boolean;
   };
+  readonly workplaces: Pick<Workplaces, 'among'>;
 }
 
 const textsOf = (messages: readonly ChatMessage[]): string[] =>
   messages.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []));
 
-export const readUserMessages = async (host: UserWordsHost, sessionId: string): Promise<string[]> =>
+type ChatHost = Pick<UserWordsHost, 'baseDeps'>;
+
+export const readUserMessages = async (host: ChatHost, sessionId: string): Promise<string[]> =>
   textsOf(await readChat(host, sessionId));
 
 /** An agent that was sent out hears the user through the one that sent it. */
-async function readChat({ baseDeps }: UserWordsHost, sessionId: string): Promise<ChatMessage[]> {
+async function readChat({ baseDeps }: ChatHost, sessionId: string): Promise<ChatMessage[]> {
   const end = sessionId.lastIndexOf(':');
   const chatId = baseDeps.spawnedByCoordinator && end > 0 ? sessionId.slice(0, end) : sessionId;
   return baseDeps.chatRepo.listMessages(chatId, { withOutlines: false });
 }
 
-const OF_BUTTON =
-  /^(?:\[retest:|Approved\. (?:Only test|Test only) these areas:|Test the following areas next:)/;
+/** These words are the application's own, whatever stands behind them. */
+export const isOfButton = (text: string): boolean =>
+  /^(?:\[retest:|Approved\. (?:Only test|Test only) these areas:|Test the following areas next:)/.test(text);
 
-/** Buttons send words of agents, who may have them from a page, or put them into the message box. */
-function typedIn(messages: readonly ChatMessage[], proposed: readonly string[] = []): string[] {
-  const offered = messages.flatMap(({ actionArgs }) => {
+/** What an agent has put into the message box, or on a button that sends it. */
+interface Offer {
+  text: string;
+  at: number;
+}
+
+/** Agents may have from a page what they offer. What the user wrote before them is the user's own, also when they repeat it. */
+function typedIn(messages: readonly ChatMessage[], proposed: readonly Offer[] = []): string[] {
+  const offered = messages.flatMap(({ actionArgs, timestamp: at }) => {
     const { suggestions } = (actionArgs?.data ?? {}) as { suggestions?: { text?: string }[] };
-    return Array.isArray(suggestions) ? suggestions.map(({ text }) => text) : [];
+    return Array.isArray(suggestions) ? suggestions.map(({ text = '' }) => ({ text, at })) : [];
   });
-  const texts = [...new Set([...offered, ...proposed])].flatMap(text => text?.trim() || []);
-  return textsOf(messages)
-    .filter(text => !OF_BUTTON.test(text))
-    .map(text => texts.reduce((rest, each) => rest.replaceAll(each, ' '), text))
+  const offers = [...offered, ...proposed].filter(({ text }) => text.trim());
+  return messages
+    .flatMap(({ role, text, timestamp }) => {
+      if (role !== 'user' || !text || isOfButton(text)) return [];
+      return offers
+        .filter(({ at }) => at < timestamp)
+        .flatMap(offer => [offer.text.trim(), ...(offer.text.match(ADDRESS_WITH_WORDS) ?? [])])
+        .reduce((rest, part) => rest.replaceAll(part, ' '), text);
+    })
     .filter(text => text.trim());
 }
+/** Whoever changes an offer before it is sent has still not written its address: "login on https://shop.test" */
+const ADDRESS_WITH_WORDS = /(?:\S{1,100}\s+){2}\S{0,100}[\p{L}\p{N}][.:]\S{0,500}[\p{L}\p{N}]/gu;
 
 /** People paste what others write to them, which leads no password anywhere: 'She says "I can't log in on https://…"' */
 const withoutQuotations = (text: string): string =>
   text.replace(/^[ \t]*>.*$/gm, '').replace(/(?:"|“|„|«)[^"“”„«»\n]*\s[^"“”„«»\n]*(?:"|“|”|»)/g, '');
 
 /** What the user has written letter by letter. */
-export const readTypedMessages = async (host: UserWordsHost, sessionId: string): Promise<string[]> =>
+export const readTypedMessages = async (host: ChatHost, sessionId: string): Promise<string[]> =>
   typedIn(await readChat(host, sessionId));
 
-/** What the user has named in one chat counts for the project's plans as well. */
-const namedMark = (host: string): string => `named://${host}`;
+/** "https://forum.test/t/7" may answer "Which page describes it?" */
+function withQuestion(text: string, messages: readonly ChatMessage[]): string {
+  const at = /\S\s+\S/.test(text) ? -1 : messages.findLastIndex(message => message.text === text);
+  const question = messages
+    .slice(0, Math.max(at, 0))
+    .findLast(({ role, childAgent }) => role === 'model' && !childAgent);
+  return question?.text ? `${question.text.slice(-LONGEST_QUESTION)} → ${text}` : text;
+}
+const LONGEST_QUESTION = 200;
+
+/** Where the user has sent agents in one chat, they work in other chats and in the project's plans as well. */
+const workMark = (host: string): string => `work://${host}`;
+
+interface Naming {
+  projectId: string;
+  address: string;
+  /** Whoever has written them. */
+  all: readonly string[];
+  /** What the user has written by hand. */
+  own: readonly string[];
+  messages: readonly ChatMessage[];
+}
+
+/** At which places the user wants agents to sign in, the project's own among them. */
+async function findWorkplaces(
+  { baseDeps: { authorship }, workplaces }: UserWordsHost,
+  { projectId, address, all, own, messages }: Naming,
+): Promise<string[]> {
+  const placesNamed = (texts: readonly string[]): NamedPlace[] =>
+    texts.flatMap(text => {
+      const urls = [...addressesIn(withoutForbiddenPlaces(text)), ...portsIn(text, address)];
+      return urls.map(url => ({ host: new URL(url).host, text }));
+    });
+  const hosts = [...new Set(placesNamed(all).map(({ host }) => host))];
+  const sentTo = new Set(await authorship?.writtenAmong(projectId, hosts.map(workMark)));
+  const known = [...placesIn([address]).hosts, ...hosts.filter(host => sentTo.has(workMark(host)))];
+  const open = placesNamed(own).filter(({ host }) => !isNamedAddress({ hosts: known }, `http://${host}`));
+  const told = await workplaces.among(
+    open.map(({ host, text }) => ({ host, text: withQuestion(text, messages) })),
+  );
+  await authorship?.noteWritten(projectId, told.map(workMark));
+  return [...new Set([...known, ...told])];
+}
 
 /**
  * Where the user has allowed agents to go, which files they may have, and where stored secrets belong. What somebody else
@@ -76,7 +135,9 @@ export async function readUserPlaces(
       journalRepo
         ?.list(projectId)
         .then(entries =>
-          entries.flatMap(({ smartActions = [] }) => smartActions.map(({ prompt }) => prompt)),
+          entries.flatMap(({ smartActions = [], timestamp: at }) =>
+            smartActions.map(({ prompt: text }) => ({ text, at })),
+          ),
         ),
     ),
     orNone(
@@ -92,24 +153,24 @@ export async function readUserPlaces(
   ]);
   const typed = typedIn(messages, proposed);
   const ownWords = typed.map(withoutQuotations);
-  await authorship?.noteWritten(projectId, placesIn(ownWords).hosts.map(namedMark));
-  const planHosts = placesIn(steps).hosts;
-  const marks = planHosts.map(namedMark);
-  const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps, ...marks, address]));
+  const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps, address]));
   const isOwn = (text: string) => !isShared || written.has(text);
   const told = [...ownWords, ...notes.filter(isOwn)];
-  const said = [...told, address];
-  const own = placesIn([...typed, ...said, ...steps.filter(isOwn), ...(isShared ? [] : [planText])]);
+  const own = placesIn([...typed, ...told, address, ...steps.filter(isOwn), ...(isShared ? [] : [planText])]);
+  // Agents write plans, too, after what pages say. Only in a project without an address they alone say what its app is.
+  const ownSteps = steps.filter(text => (address ? written.has(text) : isOwn(text)));
+  // A mere address does not say what it is for, and what the user wrote with it may have stayed in another chat.
+  const ownNotes = notes.filter(text => isOwn(text) && /\S\s+\S/.test(text));
+  const secretHosts = await findWorkplaces(host, {
+    ...{ projectId, address, messages },
+    // A proposal may go on where another chat was.
+    all: [...textsOf(messages), ...notes, ...steps, config.initialUrl ?? ''],
+    own: [...ownWords, ...ownNotes, ...ownSteps],
+  });
   return {
     hosts: [...new Set([...own.hosts, ...placesIn([planText, ...textsOf(messages)]).hosts])],
     files: own.files,
-    // Agents write plans, too, after what pages say. Only in a project without an address they alone say what its app is.
-    secretHosts: [
-      ...new Set([
-        ...placesIn([...said, ...steps.filter(text => (address ? written.has(text) : isOwn(text)))]).hosts,
-        ...planHosts.filter(host => written.has(namedMark(host))),
-      ]),
-    ],
+    secretHosts,
     // Another member may have added a path that leads elsewhere.
     entrances: addressesIn([...told, isOwn(address) ? address : ''].join('\n')),
     ...(isShared && { hasOthersPlans: true }),

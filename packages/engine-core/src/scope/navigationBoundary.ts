@@ -164,17 +164,25 @@ function decodeLeniently(text: string): string {
 // Below these, every customer has a name of their own.
 const COUNTRY_SUFFIX = /^(?:ac|co|com|edu|go|gob|gov|ltd|ne|net|or|org|plc)\.[a-z]{2}$/;
 const HOSTING_SUFFIXES = new Set(
-  `a.run.app amplifyapp.com app.github.dev appspot.com au.auth0.com auth0.com awsapprunner.com azurecontainerapps.io
-  azurestaticapps.net azurewebsites.net base44.app blogspot.com bolt.host cloudfront.net deno.dev elasticbeanstalk.com
-  eu.auth0.com firebaseapp.com fly.dev framer.app github.io gitlab.io gitpod.io glitch.me herokuapp.com hf.space
-  koyeb.app loca.lt lovable.app lovableproject.com myshopify.com netlify.app ngrok.app ngrok.dev ngrok.io ngrok-free.app
-  ngrok-free.dev okta.com ondigitalocean.app onrender.com pages.dev pythonanywhere.com replit.app replit.dev run.app
-  streamlit.app surge.sh trycloudflare.com up.railway.app us.auth0.com vercel.app web.app webflow.io wixsite.com
-  workers.dev`
+  `a.run.app amplifyapp.com app.github.dev appspot.com appwrite.network atlassian.net au.auth0.com auth0.com
+  awsapprunner.com azurecontainer.io azurecontainerapps.io azurestaticapps.net azurewebsites.net b4a.app
+  base44.app blogspot.com bolt.host bubbleapps.io cleverapps.io cloudfront.net csb.app deno.dev devtunnels.ms
+  duckdns.org elasticbeanstalk.com eu.auth0.com firebaseapp.com fly.dev framer.app framer.website github.io
+  gitlab.io gitpod.io glitch.me herokuapp.com hf.space hosted.app kinsta.cloud koyeb.app loca.lt lovable.app
+  lovableproject.com my.salesforce.com myfritz.net myshopify.com netlify.app ngrok-free.app ngrok-free.dev
+  ngrok.app ngrok.dev ngrok.io nip.io northflank.app odoo.com okta.com ondigitalocean.app onrender.com pages.dev
+  pantheonsite.io pythonanywhere.com repl.co replit.app replit.dev run.app scalingo.io sharepoint.com
+  squarespace.com sslip.io stackblitz.io streamlit.app supabase.co surge.sh trycloudflare.com up.railway.app
+  us.auth0.com vercel.app vusercontent.net web.app webflow.io wixsite.com wordpress.com workers.dev wpengine.com
+  zeabur.app zendesk.com`
     .trim()
     .split(/\s+/),
 );
-const isShared = (suffix: string): boolean => COUNTRY_SUFFIX.test(suffix) || HOSTING_SUFFIXES.has(suffix);
+/** These put the name of a region, or of a service, between their own and the customer's. */
+const REGIONAL_SUFFIX =
+  /^(?:(?:(?:s3(?:-website)?|elb|execute-api|lambda-url|[a-z]{2}(?:-[a-z]+)+-\d)[.-])+(?:amazonaws\.com|elasticbeanstalk\.com|on\.aws)|[a-z\d]+\.azurecontainerapps\.io|[a-z]{2}\.r\.appspot\.com|[a-z]+\d?\.devtunnels\.ms)$/;
+const isShared = (suffix: string): boolean =>
+  COUNTRY_SUFFIX.test(suffix) || HOSTING_SUFFIXES.has(suffix) || REGIONAL_SUFFIX.test(suffix);
 
 /** The part of a host name that one owner has. An IP address stands for itself. */
 export function registrableDomain(host: string): string {

@@ -1,6 +1,13 @@
 // For an ordinary browser, which calls the models' providers itself. In a file of its own, because it loads their clients.
-import { asideWithin, createModel, generate } from '@zorvanta/engine-core';
+import {
+  asideWithin,
+  createModel,
+  generate,
+  type ModelCallAnswer,
+  type ModelCallOptions,
+} from '@zorvanta/engine-core';
 import type { TextGenerationRequest, TextGenerationResult } from '@zorvanta/shared/records';
+import type { ApiKeyRecord } from '@zorvanta/shared-types';
 
 /** A screen waits for the answer. */
 const LONGEST_WAIT_MS = 120_000;
@@ -20,3 +27,9 @@ export function generateDirectly(
     providerOptions: asideWithin(LONGEST_WAIT_MS),
   });
 }
+
+export const callDirectly = async (
+  modelId: string,
+  apiKeys: ApiKeyRecord,
+  options: ModelCallOptions,
+): Promise<ModelCallAnswer> => createModel(modelId, apiKeys).doGenerate(options);

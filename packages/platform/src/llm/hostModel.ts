@@ -10,7 +10,10 @@ import { getDesktopApi, hostFailureText } from '../bridge/desktopApi.ts';
 /** How the host turns away a call that found no free place in time. */
 const QUEUED_TOO_LONG = 'LLM request queued too long';
 
-/** A model that agents call like any other, while the host does the calling. It has retried whatever may pass. */
+/**
+ * A model that is called like any other, while the host does the calling. It has retried whatever may pass. An ordinary browser
+ * has no host, and asks the provider itself.
+ */
 export class IpcLLM implements LanguageModel {
   readonly specificationVersion = 'v3';
   readonly supportedUrls = {};
@@ -30,7 +33,10 @@ export class IpcLLM implements LanguageModel {
 
   async doGenerate({ abortSignal, ...options }: ModelCallOptions): Promise<ModelCallAnswer> {
     const llm = getDesktopApi()?.llm;
-    if (!llm) throw new Error('Models can only be called in the desktop application');
+    if (!llm) {
+      const { callDirectly } = await import('./directCall.ts');
+      return callDirectly(this.fullModelId, await this.#resolveApiKeys(), { ...options, abortSignal });
+    }
     const started = performance.now();
     for (;;) {
       const apiKeys = await this.#resolveApiKeys();

@@ -1,141 +1,127 @@
-// Passwords in the messages of a chat, which a model tells before anybody else reads them.
+// Passwords in what the user has just written. A model tells which of its words are some before anybody else reads them.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { type Judgement, judgeWords, wordsToJudge } from '../../accounts/judgedWords.ts';
-import { type JudgedAccount, speaksOfAccount } from '../../accounts/typedAccounts.ts';
-import { messageOf } from '../../errors/errorText.ts';
-import { within } from '../../ground/abort.ts';
-import type { ChatState } from '../chatState.ts';
+import { hiddenWord, judgedAccountsIn } from '../../accounts/judgedWords.ts';
+import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
+import { accountsInAnswer, speaksOfAccount } from '../../accounts/typedAccounts.ts';
+import type { JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import {
-  accountsByRules,
-  captureChatProvidedCredentials,
-  letGo,
-  questionAtEndOf,
-  rememberTypedSecrets,
-  withoutTypedSecrets,
-} from './typedCredentials.ts';
-import { holdBack, overlap } from './unreadWords.ts';
+import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
 /** A question stands right before its answer, but for what agents did meanwhile. */
 const REACH = 50;
 
-/** Of a part of the chat: a bare answer says only behind its question what it is. Never fails. */
-export async function rememberTypedIn(runtime: LeadAgent, messages: readonly ChatMessage[]): Promise<void> {
-  const { judgedMessages, newRequests } = runtime.chat;
+/** Of a part of the chat: a bare answer says only behind its question what it is. */
+export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readonly ChatMessage[]): void {
+  const { judgedMessages, newRequests, userMessages } = chat;
+  // The application may have been closed before anybody could tell what the user wrote last. Then a note of that, which has
+  // no text, stands behind it.
+  const isUnanswered = (index: number) =>
+    userMessages === undefined &&
+    messages.slice(index).every(({ role, childAgent, text }) => role === 'user' || childAgent || !text);
   for (const [index, message] of messages.entries()) {
     const { id, role, text, passwords } = message;
     if (role !== 'user' || !text) continue;
-    const before = messages.slice(Math.max(0, index - REACH), index);
-    if (passwords && !judgedMessages.has(text)) {
-      const accounts = passwords.map(({ start, length, ...kept }) => ({
-        ...UNKNOWN,
-        ...kept,
-        start,
-        secret: text.slice(start, start + length),
-      }));
-      judgedMessages.set(text, { id, accounts });
-    }
-    if ([...newRequests].some(request => request.text === text)) await judgeOnce(runtime, message, before);
-    rememberTypedSecrets(runtime, text, questionAtEndOf(before));
+    const judged = judgedMessages.get(text);
+    if (passwords && !judged)
+      judgedMessages.set(text, { id, accounts: accountsAt(text, passwords), toldBy: 'model' });
+    const isNew = isUnanswered(index) || [...newRequests].some(({ messageId }) => messageId === id);
+    const isOwn = message.sessionId === sessionId;
+    const question = questionAtEndOf(messages.slice(Math.max(0, index - REACH), index));
+    // The same words may mean something else by now.
+    if (isOwn && isNew && !passwords && judged?.id !== id)
+      judgedMessages.set(text, {
+        id,
+        accounts: judged?.accounts ?? hiddenWordsIn(text, question),
+        toldBy: 'nobody',
+      });
+    if (judgedMessages.get(text)?.toldBy !== 'nobody') rememberTypedSecrets({ chat }, text, question);
   }
+}
+
+const accountsAt = (
+  text: string,
+  passwords: NonNullable<ChatMessage['passwords']>,
+): JudgedMessage['accounts'] =>
+  passwords.map(({ start, length, ...kept }) => ({
+    ...{ isKey: false, isGuess: false, isWrong: false, isValid: false },
+    ...kept,
+    start,
+    secret: text.slice(start, start + length),
+  }));
+
+/** Agents at work may read it meanwhile. */
+const hiddenWordsIn = (text: string, question: string): JudgedMessage['accounts'] =>
+  possibleSecretsIn(text, question, { isAboutAccount: () => true, goesOn: true }).map(hiddenWord);
+
+/**
+ * The same messages, after a model has told what the words of the new ones are. Whoever works on them waits for it as for any
+ * other answer of the model, and fails with it.
+ */
+export async function withJudgedWords(
+  runtime: LeadAgent,
+  messages: readonly ChatMessage[],
+): Promise<ChatMessage[]> {
+  const { judgedMessages, newRequests, unstoredAccounts } = runtime.chat;
+  const judged = [...messages];
+  for (const [index, message] of messages.entries()) {
+    const [text, state] = [...judgedMessages].find(([, { id }]) => id === message.id) ?? [];
+    if (text === undefined || state?.toldBy !== 'nobody') continue;
+    const before = judged.slice(Math.max(0, index - REACH), index);
+    state.telling ??= judge(runtime, { id: message.id, text }, before).finally(() => {
+      state.telling = undefined;
+    });
+    await state.telling;
+    // The agent that was to take it up is gone with an earlier window.
+    if (![...newRequests].some(({ messageId }) => messageId === message.id)) unstoredAccounts.add(text);
+    judged[index] = { ...message, text: withoutTypedSecrets(runtime, text) };
+  }
+  return judged;
 }
 
 /** Of a message that has just come. */
 export async function tellsSecret(runtime: LeadAgent, text: string): Promise<boolean> {
-  // Whoever reads the chat learns what its words are.
-  await runtime.baseDeps.chatRepo.listMessages(runtime.sessionId, { withOutlines: false, newest: REACH });
+  const { chatRepo } = runtime.baseDeps;
+  const newest = await chatRepo.listMessages(runtime.sessionId, { withOutlines: false, newest: REACH });
+  await withJudgedWords(runtime, newest);
   return withoutTypedSecrets(runtime, text) !== text;
-}
-
-const UNKNOWN = { isKey: false, isGuess: false, isWrong: false, isValid: false };
-
-const judging = new WeakMap<ChatState, Map<string, Promise<void>>>();
-
-function judgeOnce(runtime: LeadAgent, message: ChatMessage, before: readonly ChatMessage[]): Promise<void> {
-  const known = judging.get(runtime.chat) ?? new Map<string, Promise<void>>();
-  judging.set(runtime.chat, known);
-  const judged = known.get(message.id) ?? judge(runtime, message, before);
-  known.set(message.id, judged);
-  return judged;
 }
 
 async function judge(
   runtime: LeadAgent,
-  { id, text = '' }: ChatMessage,
+  { id, text }: { id: string; text: string },
   before: readonly ChatMessage[],
 ): Promise<void> {
-  const { chat, baseDeps, sessionId } = runtime;
+  const { chat, baseDeps, sessionId, model, turn } = runtime;
   const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
   const lastOf = (wanted: ChatMessage['role']) =>
     before.findLast(({ role, childAgent }) => role === wanted && !childAgent)?.text ?? '';
   const question = questionAtEndOf(before);
   // Some agents ask in the middle of what they tell.
-  const said = lastOf('model');
-  const asked = question || (said.includes('?') ? said.slice(-MOST_CHARS_OF_QUESTION) : '');
-  const asker = {
-    model: runtime.model,
-    meter: runtime.sessionAuxMeter(),
-    onFailure(error: unknown) {
-      const details = { error: messageOf(error) };
-      runtime.log('warn', 'CoordinatorRuntime', 'Nobody could tell what the words of a message are', details);
+  const [user, agent] = [lastOf('user'), lastOf('model')];
+  const asked = question || (agent.includes('?') ? agent.slice(-MOST_CHARS_OF_QUESTION) : '');
+  const told = await judgedAccountsIn(
+    { model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal },
+    {
+      text,
+      question: asked,
+      before: { user, agent },
+      goesOn: chat.typedSecrets.size > 0 || [user, agent].some(speaksOfAccount),
+      earlier: before.map(message => message.text ?? ''),
+      stored,
     },
-  };
-  const matter = wordsToJudge({
-    text,
-    question: asked,
-    before: {
-      user: withoutTypedSecrets(runtime, lastOf('user')),
-      agent: withoutTypedSecrets(runtime, said),
-    },
-    goesOn: chat.typedSecrets.size > 0 || [lastOf('user'), said].some(speaksOfAccount),
-    earlier: before.map(message => message.text ?? ''),
-    stored,
-  });
-  if (!matter) return;
-  const keep = (judgement: Judgement) => keepJudged(runtime, { id, text, question }, judgement);
-  const judging = judgeWords(asker, matter);
-  const inTime = await within(PATIENCE_MS, judging);
-  if (inTime) return keep(inTime);
-  const plain = undoubtedIn(text);
-  chat.judgedMessages.set(text, {
-    id,
-    accounts: inOrder([...plain, ...holdBack(runtime, matter.words, plain)]),
-    isOpen: true,
-  });
-  judging
-    .then(async late => {
-      keep(late);
-      await captureChatProvidedCredentials(runtime, { projectId }, text);
-    })
-    // The user has stopped the turn meanwhile.
-    .catch(() => {});
-}
-const MOST_CHARS_OF_QUESTION = 300;
-/** Then the work begins, with names in the place of the words. What is told later counts from there on. */
-const PATIENCE_MS = 10_000;
-
-function keepJudged(
-  runtime: LeadAgent,
-  { id, text, question }: { id: string; text: string; question: string },
-  { accounts, told, unread }: Judgement,
-): void {
-  const { chat } = runtime;
+  );
   // One that was right before is no more shown than it was.
-  const judged = accounts.map(account => ({
+  const accounts = told?.map(account => ({
     ...account,
     isWrong: account.isWrong && !chat.typedSecrets.has(account.secret),
   }));
-  for (const { secret } of told) letGo(runtime, secret);
-  // A hasty model takes a password for a name. Where the rules have no doubt, that tells it to nobody.
-  const read = told.length > 0 ? undoubtedIn(text) : accountsByRules(text, question);
-  const known = [...judged, ...read.filter(account => !judged.some(other => overlap(account, other)))];
-  chat.judgedMessages.set(text, { id, accounts: inOrder([...known, ...holdBack(runtime, unread, known)]) });
+  chat.judgedMessages.set(
+    text,
+    accounts
+      ? { id, accounts, toldBy: 'model' }
+      : { id, accounts: accountsInAnswer(question, text), toldBy: 'rules' },
+  );
+  rememberTypedSecrets(runtime, text, question);
 }
-
-/** Not in the bare answer to a question: that may be any word. */
-const undoubtedIn = (text: string): JudgedAccount[] =>
-  accountsByRules(text).filter(({ isGuess }) => !isGuess);
-
-const inOrder = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
-  accounts.toSorted((one, other) => one.start - other.start);
+const MOST_CHARS_OF_QUESTION = 300;

@@ -17,7 +17,6 @@ import type { LeadAgent } from '../lead.ts';
 import { rememberTypedIn } from './judgedWords.ts';
 import { isForPassword, learningFromBrowser, learningFromPhones } from './learnedSecrets.ts';
 import { hideTypedSecrets, spellingOut, withoutTypedSecrets } from './typedCredentials.ts';
-import { usingUnreadWords, usingUnreadWordsOnPhones } from './unreadWords.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
 type Services = Pick<
@@ -73,15 +72,13 @@ export const withNamedSecrets = (
   } satisfies Partial<IssuesRepo>),
   ...(computerUseService && {
     computerUseService: Object.assign(Object.create(computerUseService), {
-      invoke: usingUnreadWords(
+      invoke: learningFromBrowser(
         runtime,
-        learningFromBrowser(runtime, typingByName(runtime, sendingSecrets(runtime, computerUseService))),
+        typingByName(runtime, sendingSecrets(runtime, computerUseService)),
       ),
     }),
   }),
-  ...(mobileMcpService && {
-    mobileMcpService: usingUnreadWordsOnPhones(runtime, learningFromPhones(runtime, mobileMcpService)),
-  }),
+  ...(mobileMcpService && { mobileMcpService: learningFromPhones(runtime, mobileMcpService) }),
 });
 
 /** Also of what children report, who know less of what the user has typed. */
@@ -132,8 +129,7 @@ const hideInPrompt = (runtime: Chat, prompt: ModelCallOptions['prompt']): ModelC
 function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMessages'] {
   return async (...request) => {
     const messages = await chatRepo.listMessages(...request);
-    // A turn that was stopped meanwhile must not go on behind it.
-    await runtime.patience.limit({ remember: () => rememberTypedIn(runtime, messages) }).remember();
+    rememberTypedIn(runtime, messages);
     return messages.map(message =>
       message.role === 'user' && message.text
         ? { ...message, text: withoutTypedSecrets(runtime, message.text) }

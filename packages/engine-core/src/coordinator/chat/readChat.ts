@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { LeadAgent } from '../lead.ts';
+import { withJudgedWords } from './judgedWords.ts';
 import {
   captureChatProvidedCredentials,
   hideTypedSecrets,
@@ -10,16 +11,17 @@ import {
 /** What is stored of the chat, read once a turn: its cards hold what the user has decided since. */
 export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<ChatSession> {
   const { sessionId, turn, chat, baseDeps } = runtime;
-  const [stored, messages] = await Promise.all([
-    baseDeps.chatRepo.getSession(sessionId),
-    readNewest(runtime),
-  ]);
+  const [stored, newest] = await Promise.all([baseDeps.chatRepo.getSession(sessionId), readNewest(runtime)]);
+  const messages = await withJudgedWords(runtime, newest);
   const { messageAt = Number.POSITIVE_INFINITY } = turn;
   // Only the user's own messages all have different times.
   const earlier = messages.filter(
     ({ role, timestamp }) => timestamp < messageAt || (timestamp === messageAt && role !== 'user'),
   );
-  for (const text of [...chat.unstoredAccounts]) await captureChatProvidedCredentials(runtime, given, text);
+  for (const text of [...chat.unstoredAccounts]) {
+    chat.unstoredAccounts.delete(text);
+    await captureChatProvidedCredentials(runtime, given, text);
+  }
   chat.userMessages = await readUserMessages(runtime, earlier, messages.length < FEWEST_TO_READ);
   const [notes, journal] = await Promise.all([
     baseDeps.memoryRepo.list(given.projectId).catch(() => []),

@@ -3,6 +3,10 @@ import { type ChatSession, isDecisive, runVerdict, type TestPlanV2Run } from '@z
 import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
+import { labelOfRun } from './runsInWords.ts';
+
+/** Of one plan. A project may have hundreds of them, each with years of runs. */
+const MOST_RUNS = 50;
 
 /** The last one that came to a verdict. */
 export async function lastRunElsewhere(
@@ -10,7 +14,7 @@ export async function lastRunElsewhere(
   planId: string,
   since = 0,
 ): Promise<TestPlanV2Run | undefined> {
-  const runs = (await baseDeps.testPlanV2RunRepo?.list?.(planId).catch(() => [])) ?? [];
+  const runs = (await baseDeps.testPlanV2RunRepo?.list?.(planId, MOST_RUNS).catch(() => [])) ?? [];
   return runs.find(
     run => run.createdAt > since && !run.sessionId.startsWith(`${sessionId}:`) && isDecisive(runVerdict(run)),
   );
@@ -35,7 +39,7 @@ export async function latestRuns(
     const last = await lastRunElsewhere(runtime, plan.id);
     if (!last || runVerdict(last) !== 'fail') return [];
     const startUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
-    const child = { id: last.id, label: plan.title, type: 'runner', planId: plan.id } as const;
+    const child = { id: last.id, label: labelOfRun(plan.title), type: 'runner', planId: plan.id } as const;
     const run = { startUrl, ...endOf(last) };
     return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
   });

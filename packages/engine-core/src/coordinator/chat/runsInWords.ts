@@ -10,7 +10,16 @@ import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
 
 export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
 
+/** Of a run in the plan's own place and size. */
+export const labelOfRun = (planTitle: string): string => `Run: ${planTitle}`.slice(0, 60);
+
 export const nameOfPlan = ({ label }: ChildState): string => label.replace(/^Run: /, '');
+
+/** Of earlier runs, perhaps weeks ago: whoever reads it beside a new test has to know that this was not part of it. */
+export const tellStillFailing = (runs: readonly ChildState[]): string =>
+  runs.length > 0
+    ? `Saved plans failed earlier, and have not passed since: ${runs.map(nameOfPlan).join(', ')}.`
+    : '';
 
 const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
 

@@ -134,7 +134,7 @@ test('a password without a login leaves the accounts of others as they are', asy
   const chat = openChat();
   chat.store.credentials.set('password', { secret: 'other-1' });
   chat.store.credentials.set('dana', { secret: 'other-2' });
-  await chat.send('Sign in as dana and test the cart');
+  await chat.send('Sign in as dana and test the cart', 'login');
   await chat.send('The password is hunter2!x');
   await chat.send('I said that the password is hunter2!x');
   expect(chat.accounts()).toEqual([
@@ -143,7 +143,7 @@ test('a password without a login leaves the accounts of others as they are', asy
     ['password (2)', 'hunter2!x'],
   ]);
   chat.store.credentials.clear();
-  await chat.send('Sign in as bob and test the cart');
+  await chat.send('Sign in as bob and test the cart', 'login');
   await chat.send('The password is hunter3!x');
   expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
 });
@@ -216,6 +216,16 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     [['otto', 'marmalade']],
     'login: otto, then the word [project credential "otto"]',
   ],
+  ['Only otto gets in there, look at the bookings', ['password otto'], [], 'Only otto gets in'],
+  [
+    'Sign in as root, his password is moonrise and the PIN 8842. Test the ledger',
+    ['login', 'password root', 'password root'],
+    [
+      ['root', 'moonrise'],
+      ['root (2)', '8842'],
+    ],
+    'and the PIN [project credential "root (2)"]',
+  ],
   // Where the sentence leaves no doubt, no model's mistake shows a password to others.
   [
     'The login is mira and Wolke-7',
@@ -225,7 +235,7 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
   ],
   [
     'You need these: sam@shop.test + hunter two (with a blank)',
-    ['password sam@shop.test', 'password sam@shop.test'],
+    ['password sam@shop.test', 'password sam@shop.test', 'other'],
     [['sam@shop.test', 'hunter two']],
     '+ [project credential "sam@shop.test"] (with a blank)',
   ],
@@ -276,70 +286,111 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
   },
 );
 
-test('while nobody tells what a word is, agents read a name and use the word', async () => {
-  const search = { label: 'Search', text: 'Lamp [project credential "hidden word"]', intent: 'Search' };
-  const chat = openChat({ explorer: () => [callTool('type_text_at', search), ...TESTED.slice(1)] });
-  await chat.send('Look for the lamp SUMMER-24x');
-  expect(chat.browserActions.map(({ args }) => args.text)).toContain('Lamp SUMMER-24x');
-  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('SUMMER');
-  expect(chat.accounts()).toEqual([]);
-  await chat.send('I mean the lamp SUMMER-24x', 'other', 'other');
-  expect(JSON.stringify(chat.requests.at(-1))).toContain('I mean the lamp SUMMER-24x');
-  expect(JSON.stringify(chat.requests.at(-1))).not.toContain('hidden word');
+test('what no model can tell stays hidden in its place, and comes back with words that are understood', async () => {
+  const chat = openChat();
+  await chat.send('Log in as dana with password kettle and open the invoice SUMMER-24x', 'what?');
+  const read = 'as dana with password [project credential "dana"] and open the invoice [stored password]';
+  expect(JSON.stringify(chat.requests)).toContain(JSON.stringify(read).slice(1, -1));
+  for (const [name, told] of chat.elsewhere())
+    expect(JSON.stringify(told), name).not.toMatch(/SUMMER|kettle/);
+  expect(chat.accounts()).toEqual([['dana', 'kettle']]);
+  await chat.send('I mean the invoice SUMMER-24x', 'other', 'other');
+  expect(JSON.stringify(chat.requests.at(-1))).toContain('I mean the invoice SUMMER-24x');
+  const later = chat.restart({ question: () => say('QA_TASK') });
+  await later.runtime.sendMessage(chat.store.session, 'And now the search');
+  expect(JSON.stringify(later.requests)).toContain('open the invoice [stored password]');
 });
 
-test('a word that nobody has judged can be typed as a password, in browsers and on phones', async () => {
-  let refusal = 'The phone shows com.evil, for which the secret was not stored';
-  const callPhone = vi.fn(async (_session: string, tool: string) => {
-    if (tool === 'mobile_type_credential') throw new Error(refusal);
-    return { content: [] };
-  });
-  const typed = { credentialName: 'hidden word', intent: 'Type the password' };
-  const chat = openChat({
-    deps: { mobileMcpService: { callTool: callPhone } as unknown as IMobileMcpService },
-    explorer: () => [callTool('type_project_credential_at', typed), ...TESTED.slice(1)],
-  });
-  await chat.send('Our staging lets me in by SUMMER-24x');
-  // Without a target, it is for the only password field.
-  expect(chat.browserActions).toContainEqual(
-    expect.objectContaining({ action: 'type_project_credential_at', args: expect.objectContaining(typed) }),
-  );
-  const phone = chat.runtime.baseDeps.mobileMcpService!;
-  const type = () =>
-    phone.callTool('s1', 'mobile_type_credential', { credentialName: 'hidden word', submit: true });
-  await expect(type()).rejects.toThrow('com.evil');
-  expect(callPhone).toHaveBeenCalledTimes(1);
-  refusal = 'Credential not found: hidden word';
-  await type();
-  const args = { text: 'SUMMER-24x', submit: true, replace: true };
-  expect(callPhone).toHaveBeenCalledWith('s1', 'mobile_type_keys', args, undefined);
-});
-
-test('a slow model holds nothing up, and what it tells counts from then on', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const asked = Promise.withResolvers<void>();
-  const slow = Promise.withResolvers<void>();
-  let isFirst = true;
+test('nobody reads a message before a slow model has told its passwords, and a stop ends the wait', async () => {
+  const text = 'Staging has a login: otto, then the word marmalade. Open the invoices 4711';
+  let answering = Promise.withResolvers<void>();
+  let asked = Promise.withResolvers<void>();
   const atMoment = (name: string) => {
-    if (name !== 'question' || !isFirst) return undefined;
-    isFirst = false;
+    if (name !== 'question') return undefined;
     asked.resolve();
-    return slow.promise;
+    return answering.promise;
   };
   const chat = openChat({ atMoment });
-  const text = 'Staging has a login: otto, then the word marmalade. Open the invoices 4711';
-  const sending = chat.send(text, 'other', 'password 1', 'other');
+  const stopped = chat.send(text);
   await asked.promise;
-  await vi.advanceTimersByTimeAsync(10_000);
-  vi.useRealTimers();
+  await chat.runtime.stop('user_stopped');
+  await stopped;
+  expect(chat.requests).toHaveLength(1);
+  // It belongs to what the user wants next.
+  [asked, answering] = [Promise.withResolvers(), Promise.withResolvers()];
+  const sending = chat.send('Go on', 'other', 'password 1', 'other');
+  await asked.promise;
+  const meanwhile = await chat.runtime.baseDeps.chatRepo.listMessages('chat');
+  expect(JSON.stringify(meanwhile)).not.toContain('marmalade');
+  expect(chat.requests).toHaveLength(2);
+  answering.resolve();
   await sending;
-  expect(JSON.stringify(chat.requests)).toContain('invoices [project credential');
-  expect(chat.accounts()).toEqual([]);
-  slow.resolve();
-  await vi.waitFor(() => expect(chat.accounts()).toEqual([['otto', 'marmalade']]));
-  await chat.send('And now the search');
+  expect(chat.accounts()).toEqual([['otto', 'marmalade']]);
   const read = 'the word [project credential "otto"]. Open the invoices 4711';
   expect(JSON.stringify(chat.runtime.conversationTrace)).toContain(JSON.stringify(read).slice(1, -1));
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
+});
+
+test('what nobody could tell before the application was closed is told, and kept, after its next start', async () => {
+  const asked = Promise.withResolvers<void>();
+  const chat = openChat({ atMoment: name => name === 'question' && asked.resolve() });
+  void chat.send('Test the cart. Otto gets in by marmalade');
+  await asked.promise;
+  const end = { id: 'end', sessionId: 'chat', timestamp: Date.now() + 1, actionName: 'turn_ended' };
+  chat.store.messages.push({ ...end, role: 'system', actionArgs: { endKind: 'cut_off' } });
+  const later = chat.restart({
+    question: () => say('QA_TASK'),
+    words: (_prompt, tool) => callTool(tool, { gaps: told(['login', 'password 1']) }),
+  });
+  await later.runtime.sendMessage(chat.store.session, 'continue');
+  expect(chat.accounts()).toEqual([['Otto', 'marmalade']]);
+  expect(JSON.stringify(later.requests)).toContain('Otto gets in by [project credential');
+  expect(JSON.stringify(later.requests)).not.toContain('marmalade');
+});
+
+test.each([
+  ['The login was refused.', 'liquorice'],
+  ['The cart works.', 'kettle'],
+])('behind "%s", the password of a short reply is %s', async (told, secret) => {
+  const chat = openChat();
+  chat.script(say(told));
+  await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
+  await chat.send('Sorry, liquorice', 'password DANA');
+  expect(chat.accounts()).toEqual([['dana', secret]]);
+  expect(JSON.stringify(chat.requests).includes('liquorice')).toBe(secret === 'kettle');
+});
+
+test('without an answer of the model, a short reply stays readable to agents, and not to diagnostics', async () => {
+  const chat = openChat();
+  await chat.send('Log in as dana with password kettle and test the cart');
+  await chat.send('Now the croissants');
+  expect(JSON.stringify(chat.requests.at(-1))).toContain('Now the croissants');
+  // Nobody could tell by then.
+  expect(chat.sinkEvents).toContainEqual(expect.objectContaining({ text: 'Now the [REDACTED]' }));
+});
+
+test('a message that comes twice is understood twice', async () => {
+  const chat = openChat();
+  for (const _time of [1, 2]) await chat.send('Log in as dana and open ORDER-4711', 'login', 'other');
+  expect(JSON.stringify(chat.requests)).not.toContain('open [stored');
+  expect(JSON.stringify(chat.requests.at(-1))).toContain('open ORDER-4711');
+});
+
+test('a turn fails without its model, and "continue" takes the message up with its password', async () => {
+  let isAway = true;
+  const senses = ['other', 'password 1', 'other'];
+  const chat = openChat({
+    words(_prompt, tool) {
+      if (isAway) throw new Error('Anthropic cannot answer at the moment');
+      return callTool(tool, { gaps: told(senses) });
+    },
+  });
+  await chat.send('Staging has a login: otto, then the word marmalade. Open the invoices 4711');
+  expect(chat.store.messages.at(-1)?.text).toContain('cannot answer at the moment');
+  isAway = false;
+  await chat.send('continue');
+  expect(chat.accounts()).toEqual([['otto', 'marmalade']]);
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('Open the invoices 4711');
   for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
 });
 
@@ -348,16 +399,18 @@ test('a long message is understood whole, also where words are left out at first
     { length: 60 },
     (_, row) => `- Article A-${1000 + row} costs ${row} euros, and is in stock.`,
   );
-  const asked = new Set<string>();
+  const asked = new Set<number>();
   const chat = openChat({
     words(prompt, tool) {
-      const [, first = 1, last = 0] = /gaps (\d+) to (\d+) alone/.exec(prompt) ?? [];
-      const gaps = Array.from({ length: Number(last) - Number(first) + 1 }, (_, index) => {
-        const gap = Number(first) + index;
-        return gap === 61 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' };
-      });
-      const isFirst = asked.size < asked.add(`${first}`).size;
-      return callTool(tool, { gaps: isFirst ? gaps.slice(1) : gaps });
+      const [, wanted = ''] = /gaps alone: ([\d, ]+)/.exec(prompt) ?? [];
+      const numbers = wanted.split(', ').map(Number);
+      // Each is left out once.
+      const told = numbers.filter((gap, index) => index > 0 || asked.has(gap));
+      asked.add(numbers[0]!);
+      const gaps = told.map(gap =>
+        gap === 61 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' },
+      );
+      return callTool(tool, { gaps });
     },
   });
   await chat.send(
@@ -456,10 +509,9 @@ test('an endpoint takes the key that the user has typed, in the form that it nee
   expect(chat.store.appMap.entities[0]?.service_endpoints?.[0]?.auth).toBe('Endpoint order: New');
 });
 
-test('a password that nobody has told is one of the user’s as soon as an agent types it as one', async () => {
+test('a password that was taken for another word is one of the user’s as soon as an agent types it as one', async () => {
   const secret = 'Kettle-2031!';
-  const unread = '[project credential "hidden word"]';
-  const type = { label: 'Password', text: unread, intent: 'Enter the password', screen: 'Gate' };
+  const type = { label: 'Password', text: secret, intent: 'Enter the password', screen: 'Gate' };
   const summary = `Signed in with ${secret}.`;
   const issue = {
     title: 'The total is wrong',
@@ -480,10 +532,12 @@ test('a password that nobody has told is one of the user’s as soon as an agent
       callTool('assistant_v2_report', { status: 'ok', summary, coverage: [] }),
     ],
   });
-  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`);
+  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`, 'other', 'other');
   const told = (request: unknown) => JSON.stringify(request).includes(secret);
-  expect(JSON.stringify(chat.requests)).toContain('dana@shop.test, then [project credential');
-  expect(JSON.stringify(chat.requests)).toContain('Sign in with [project credential');
+  const typing = chat.requests.findLastIndex(told);
+  expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(2);
+  const afterwards = chat.requests.slice(typing + 1);
+  expect(JSON.stringify(afterwards)).toContain('Sign in with [project credential');
   const typedByName = chat.browserActions.filter(({ action }) => action === 'type_project_credential_at');
   const args = { credentialName: 'dana@shop.test', projectId: 'p1', label: 'Password' };
   expect(typedByName).toMatchObject([{ args }, { args }]);
@@ -494,7 +548,7 @@ test('a password that nobody has told is one of the user’s as soon as an agent
   expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
   const { messages, credentials: _, ...records } = chat.store;
   expect(JSON.stringify(messages.filter(({ role }) => role !== 'user'))).toContain('Signed in with');
-  expect(told([messages.filter(({ role }) => role !== 'user'), records, chat.requests])).toBe(false);
+  expect(told([messages.filter(({ role }) => role !== 'user'), records])).toBe(false);
 
   const later = chat.restart();
   later.script(say('Nothing to do.'));

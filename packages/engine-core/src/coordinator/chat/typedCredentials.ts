@@ -6,6 +6,7 @@ import { meansAccount } from '../../accounts/projectCredentials.ts';
 import { isOfRefusal } from '../../accounts/testedPasswords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import {
+  accountsInAnswer,
   isDistinct,
   isOwnWord,
   type JudgedAccount,
@@ -19,7 +20,6 @@ import {
   storedSecretsIn,
   type TypedAccount,
   typedAccountsIn,
-  typedAccountsInAnswer,
   typedAddressIn,
   withoutPasswords,
 } from '../../accounts/typedAccounts.ts';
@@ -28,7 +28,6 @@ import { messageOf } from '../../errors/errorText.ts';
 import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isUnread, replaceUnread } from './heldAccounts.ts';
 import { isServerAsking, keepServerSignIn } from './serverSignIn.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
@@ -61,9 +60,7 @@ export async function captureChatProvidedCredentials(
 ): Promise<void> {
   const { projectId } = session;
   if (projectId) await rememberStoredSecrets(runtime, projectId, [text]);
-  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages)).filter(
-    ({ account }) => !isUnread(account),
-  );
+  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages)).filter(isTold);
   const isOfServer = (account: TypedAccount) =>
     account.login !== undefined && (account.isOfServer === true || isServerAsking(session));
   const ofServer = all.filter(isOfServer);
@@ -124,15 +121,14 @@ async function keepAccounts(
 async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const judged = chat.judgedMessages.get(text);
-  if (!judged || judged.isOpen) return;
+  if (judged?.toldBy !== 'model') return;
   const passwords = judged.accounts.map(account => {
     const { start, secret, login, isWrong } = account;
-    const name = nameHere(runtime, account) ?? '';
     return {
       start,
       length: secret.length,
       ...(login && { login }),
-      ...(isWrong ? { isWrong } : { account: isUnread(name) ? '' : name }),
+      ...(isWrong ? { isWrong } : { account: (isTold(account) && nameHere(runtime, account)) || '' }),
     };
   });
   await baseDeps.chatRepo
@@ -148,15 +144,14 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const { chat, sessionId, baseDeps } = runtime;
   const shortest = /\d/.test(secret) ? SHORTEST_PIN : SHORTEST_DISTINCT_SECRET;
   const mayBeHis = isDistinct(secret) || (secret.length >= shortest && isOwnWord(secret));
-  const isKnown = chat.typedSecrets.has(secret) && !isUnread(chat.typedSecrets.get(secret));
-  if (!mayBeHis || secret === login || isEmailLike(secret) || isKnown) return;
+  if (!mayBeHis || secret === login || isEmailLike(secret) || chat.typedSecrets.has(secret)) return;
   const { chatRepo, secretsService } = baseDeps;
   const { projectId = '' } = (await chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
   // Agents also try what happens when the login is typed there.
   if (stored.some(each => meansAccount(secret, each))) return;
   const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
-  // Of an unread word the messages themselves have only its name.
+  // The messages themselves are without hidden words.
   const texts = [
     ...messages.flatMap(({ role, text }) => (role === 'user' && text) || []),
     ...chat.judgedMessages.keys(),
@@ -169,7 +164,6 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
   // Whoever tries out a form writes plain words, too.
   if (!isHis && !isDistinct(secret) && !/\d/.test(secret)) return;
-  letGo(runtime, secret);
   runtime.secrets.noteSecret(secret);
   chat.typedSecrets.set(secret, '');
   if (!isDistinct(secret)) noteLearnedWord(chat, secret, text);
@@ -239,17 +233,12 @@ function keptIn(chat: ChatState): Map<string, string> {
 const isJudged = ({ isValid }: JudgedAccount): boolean => isValid !== undefined;
 
 /** What the app is to refuse stays in the text, and is typed as it is. */
-export function accountsIn({ chat }: Chat, text: string, question: string): JudgedAccount[] {
-  const judged = chat.judgedMessages.get(text);
-  return judged?.accounts.filter(({ isWrong }) => !isWrong) ?? accountsByRules(text, question);
-}
+const accountsIn = ({ chat }: Chat, text: string, question: string): readonly JudgedAccount[] =>
+  chat.judgedMessages.get(text)?.accounts.filter(({ isWrong }) => !isWrong) ??
+  accountsInAnswer(question, text);
 
-export function accountsByRules(text: string, question = ''): TypedAccount[] {
-  const asked = loginNamedIn(question);
-  return typedAccountsInAnswer(question, text)
-    .filter(({ isWrong }) => !isWrong)
-    .map(account => ({ ...account, login: account.login ?? (account.isKey ? undefined : asked) }));
-}
+/** Of the others only their place is hidden: they may be ordinary words. */
+const isTold = ({ account }: JudgedAccount): boolean => account !== '';
 
 /** Nobody knows any more whose it was, or another one has taken its place. */
 export const OF_NOBODY: Omit<TypedAccount, 'secret'> = {
@@ -300,14 +289,6 @@ function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: 
   if (isBare && typedAccountsIn(text).length === 0) chat.typedSecrets.set(text.trim(), name);
 }
 
-/** By now somebody has told what this word is. */
-export function letGo({ chat }: Chat, word: string): void {
-  const name = chat.typedSecrets.get(word) ?? '';
-  if (!isUnread(name)) return;
-  typedAccountsOf.get(chat)?.delete(name);
-  chat.typedSecrets.delete(word);
-}
-
 /** Each once: a password that was corrected would come back with its text. */
 const textsRead = new WeakMap<ChatState, Set<string>>();
 
@@ -316,7 +297,7 @@ export function rememberTypedSecrets(runtime: Chat, text: string, question = '')
   const read = textsRead.get(runtime.chat) ?? new Set();
   if (read.has(question + text)) return;
   textsRead.set(runtime.chat, read.add(question + text));
-  for (const account of accountsIn(runtime, text, question)) {
+  for (const account of accountsIn(runtime, text, question).filter(isTold)) {
     if (runtime.chat.accountNames.has(account.secret)) continue;
     // Nobody signs in with it yet, and the login's own password keeps that name.
     const isFurther = account.isGuess || account.isValid === false;
@@ -343,20 +324,17 @@ export function secretsTypedIn({ turn }: Pick<LeadAgent, 'turn'>, text: string):
 }
 
 /** For everything but the chat message itself. */
-export function withoutTypedSecrets(runtime: Chat, given: string): string {
-  const { typedSecrets, judgedMessages, heldAccounts } = runtime.chat;
-  // By now, somebody may have told what these words are.
-  const text = replaceUnread(given, heldAccounts, word => {
-    const name = typedSecrets.get(word);
-    return name === undefined ? word : standInFor(name);
-  });
-  if (![...typedSecrets.keys()].some(secret => text.includes(secret))) return text;
+export function withoutTypedSecrets(runtime: Chat, text: string): string {
+  const { typedSecrets, judgedMessages } = runtime.chat;
+  const { accounts } = judgedMessages.get(text) ?? {};
+  const isHidden = (account: JudgedAccount) => !isTold(account) || typedSecrets.has(account.secret);
+  if (!accounts?.some(isHidden) && ![...typedSecrets.keys()].some(secret => text.includes(secret)))
+    return text;
   const whole = typedSecrets.get(text.trim());
   if (whole !== undefined) return standInFor(whole);
-  const { accounts = typedAccountsIn(text) } = judgedMessages.get(text) ?? {};
-  const known = accounts.filter(({ secret }) => typedSecrets.has(secret));
+  const known = (accounts ?? typedAccountsIn(text)).filter(isHidden);
   const named = withoutPasswords(text, known, account =>
-    standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret)!),
+    standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret) ?? ''),
   );
   const isName = (secret: string) => [...typedSecrets.values()].some(name => name.includes(secret));
   const words = learnedWords.get(runtime.chat);
@@ -374,7 +352,7 @@ export function withoutTypedSecrets(runtime: Chat, given: string): string {
  * is evidence, and was told without secrets.
  */
 export const hideTypedSecrets = <Told>(runtime: Chat, told: Told): Told =>
-  runtime.chat.typedSecrets.size + runtime.chat.heldAccounts.size === 0
+  runtime.chat.typedSecrets.size === 0
     ? told
     : mapTexts(told, text => withoutTypedSecrets(runtime, text), ['a11ySnapshotText']);
 

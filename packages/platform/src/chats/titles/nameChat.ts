@@ -70,16 +70,17 @@ async function nameBySubject(
   if (named) onNamed(named);
 }
 
-/** So long the lead agent may take to find out which words of a message are passwords. */
-const PATIENCE_MS = 40_000;
-const LOOK_EVERY_MS = 500;
+/** So long the model of the lead agent may take to tell which words of a message are passwords. */
+const PATIENCE_MS = 10 * 60_000;
+const LOOK_EVERY_MS = 1000;
 
-/** The first one, without its passwords. Nothing when nobody has told them. */
+/** The first one, without its passwords. Nothing when the agent has gone on without being told them. */
 async function understoodMessage(sessionId: string): Promise<string | undefined> {
   for (const startedAt = Date.now(); Date.now() - startedAt < PATIENCE_MS; await pause(LOOK_EVERY_MS)) {
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
     const first = messages.find(({ role }) => role === 'user');
     if (first?.passwords) return withoutToldPasswords(first, () => HIDDEN);
+    if (messages.some(({ role }) => role === 'model')) break;
   }
   return undefined;
 }
