@@ -134,3 +134,12 @@ test('an unreachable site is remembered though the turn goes on', () => {
   runtime.onBrowserActionError('click_at', 'No such element');
   expect(runtime.getLastUnreachableToolError()).toMatchObject({ host: 'no.test' });
 });
+
+test('a minute in several waits is told as a minute', async () => {
+  const { runtime, call } = newExplorerAtPage();
+  runtime.isObservationCheckpointEnabled = () => false;
+  for (const tool of ['wait', 'screenshot', 'wait', 'click_at', 'wait']) {
+    await call(tool, { label: 'Save', ...(tool === 'wait' && { seconds: 30 }) });
+  }
+  expect(runtime.getResult().moves).toEqual(['wait 60 seconds', 'wait 30 seconds']);
+});

@@ -13,11 +13,11 @@ import { handleAskUser, handleBlocked } from './askUser.ts';
 import { handleLogObservation, handleRecallHistory, handleRefreshContext } from './contextTools.ts';
 import { handleSelectCredentialRole, UNAVAILABLE_ROLE_CODES } from './credentialRoles.ts';
 import { buildMissingEmailVerificationRejection, handleReport } from './report.ts';
-import { formatLoopAttempt, formatMove } from './result.ts';
+import { formatLoopAttempt, formatMove, formatWait } from './result.ts';
 import type { Explorer } from './types.ts';
 import { isDeed, isMove } from './untestedPlan.ts';
 import { lookFurther } from './unusedControls.ts';
-import { maybeEscalateWaitStreak } from './waitStreak.ts';
+import { maybeEscalateWaitStreak, PASSIVE_WAIT_TOOLS } from './waitStreak.ts';
 
 type Handler = (
   runtime: Explorer,
@@ -154,12 +154,21 @@ function withTargetName({ name: tool, args }: ToolCall, { response }: ToolCallRe
   return { ...args, label: args.label || name || meant };
 }
 
+/** "Do nothing for a minute" takes several waits, and none of them is as long as that. */
+function noteMove({ moves, turn }: Explorer, call: ToolCall): void {
+  const waited = turn.secondsWaited;
+  turn.secondsWaited = call.name === 'wait' ? waited + Number(call.args.seconds ?? 2) : 0;
+  if (turn.secondsWaited > 0 && waited > 0) moves.delete(formatWait(waited));
+  moves.add(turn.secondsWaited > 0 ? formatWait(turn.secondsWaited) : formatMove(call));
+}
+
 async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.actionPaths.executeAction(call, context);
   if (isDeed(call, result)) runtime.deeds.add(formatLoopAttempt(call.name, withTargetName(call, result)));
-  if (isMove(call, result)) runtime.moves.add(formatMove(call));
+  if (isMove(call, result)) noteMove(runtime, call);
+  else if (!PASSIVE_WAIT_TOOLS.has(call.name)) runtime.turn.secondsWaited = 0;
   const { storedAssets, tabCount } = result.response;
   runtime.turn.hasTwoTabs ||= Number(tabCount) > 1;
   if (call.name === 'upload_file' && Array.isArray(storedAssets) && storedAssets.length > 0) {

@@ -42,7 +42,9 @@ test('an Explorer looks, notes what it sees, acts and reports', async () => {
   for (const name of ['session:status-changed', 'session:blocked', 'session:coverage-requested'] as const) {
     explorer.on(name, () => events.push(name));
   }
-  script(observation, visit, pay, report);
+  // Before anybody signs in there, the model tells whether the user wants that at the address.
+  const mayWorkThere = callTool('return_answer', { work: [1] });
+  script(observation, visit, mayWorkThere, pay, report);
   await explorer.sendMessage(session, 'Test the cart of https://shop.test/');
 
   expect(explorer.getResult()).toMatchObject({

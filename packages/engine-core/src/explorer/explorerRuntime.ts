@@ -94,10 +94,6 @@ export class ExplorerRuntime extends BaseRuntime<ExplorerDeps> implements Explor
   override isObservationCheckpointEnabled(): boolean {
     return !this.baseDeps.isDiscoveryRun;
   }
-  override async onIterationStart(trace: TraceEntry[]): Promise<void> {
-    const text = this.baseDeps.takeLaterWords?.();
-    if (text) trace.push({ role: 'user', parts: [{ text }] });
-  }
   override onIterationEnd(trace: TraceEntry[]): void {
     stripOldFileAttachments(trace);
   }

@@ -4,9 +4,11 @@ import { messageOf } from '../errors/errorText.ts';
 import { factKindTypingPassEnabled, runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
 import { withPlace } from '../plans/planAddresses.ts';
 import { assignUploadedFiles, durableFileAssetsFromAttachments } from '../plans/planFileAssets.ts';
-import { addMissingUserChecks, collectUserProvenanceCorpus, pinVerbatimTexts } from '../plans/userTexts.ts';
+import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../plans/userTexts.ts';
 import { FACT_KINDS_EXPLAINED } from '../prompts/testPlan.ts';
+import { answer } from '../runtime/toolAnswer.ts';
 import { compactStableFieldFillSteps } from './draftSanitizing.ts';
+import { claimsCompletion } from './reportArguments.ts';
 import type { ReportGate } from './reportGates.ts';
 
 // ---- What the user wrote ----
@@ -16,7 +18,7 @@ export const pinUserTexts: ReportGate = async (runtime, report) => {
   const { draft, context } = report;
   if (!draft) return undefined;
   const userTexts = await collectUserProvenanceCorpus(runtime);
-  report.userTexts = userTexts.corpus;
+  report.userTexts = userTexts;
   const { typedValues } = runtime;
   const steps = pinVerbatimTexts(runtime, draft.steps, userTexts, {
     typedValues: typedValues.getCapturedTypedValues(),
@@ -27,23 +29,45 @@ export const pinUserTexts: ReportGate = async (runtime, report) => {
   return undefined;
 };
 
-/** A child answers for its own part of the request only. */
-export const addUserChecks: ReportGate = async (runtime, report) => {
+/**
+ * Whoever has forgotten what the user wants to know has not looked at it either, and knows best where it shows. What the next
+ * report still lacks stands at the end of its plan.
+ */
+export const askForUserChecks: ReportGate = async (runtime, report) => {
   const { draft, userTexts } = report;
-  if (!draft) return undefined;
-  const { planRequest = { own: userTexts } } = runtime.baseDeps;
-  const steps = await addMissingUserChecks(runtime, draft.steps, planRequest, {
+  const { turn, baseDeps } = runtime;
+  const { planRequest, isDiscoveryRun } = baseDeps;
+  // The plan of a discovery only tells that the pages open.
+  if (!draft || isDiscoveryRun || planRequest?.texts.length === 0 || turn.hasUserChecks) return undefined;
+  const { corpus = [], files = [] } = userTexts ?? {};
+  // People attach lists of what has to be true, too.
+  const texts = planRequest ? [...planRequest.texts, ...runtime.secrets.hideIn(files)] : corpus;
+  const asker = {
     model: runtime.model,
     meter: runtime.sessionAuxMeter(),
     abortSignal: runtime.runAbortSignal,
+  };
+  const owed = await findOwedChecks(runtime, draft.steps, { ...planRequest, texts }, asker);
+  turn.hasUserChecks = owed.length === 0;
+  if (owed.length === 0) return undefined;
+  // A warning such as "do not rely on the toast" is nothing to look at.
+  const checks = owed.flatMap(({ type, text }) => (type === 'verify' ? `"${text}"` : []));
+  if (checks.length === 0 || turn.hasReturnedChecks || !claimsCompletion(report)) {
+    report.draft = { ...draft, steps: [...draft.steps, ...owed] };
+    return undefined;
+  }
+  turn.hasReturnedChecks = true;
+  return answer({
+    status: 'user_checks_missing',
+    instruction: `The user also wants to know this, and your plan does not check it: ${checks.join(', ')}. Look at it in the app, unless that takes something that the user forbids, and give it a verify step at the place where it shows. File what is wrong with report_issue. Then send the report again.`,
   });
-  report.draft = { ...draft, steps };
-  return undefined;
 };
 
-export const nameItsPlace: ReportGate = (_runtime, report) => {
+export const nameItsPlace: ReportGate = ({ baseDeps }, report) => {
   const { draft, context } = report;
-  if (draft) report.draft = { ...draft, steps: withPlace(draft.steps, context.session.config) };
+  const { config } = context.session;
+  const { projectUrl: replacedUrl = config.replacedUrl } = baseDeps.planRequest ?? {};
+  if (draft) report.draft = { ...draft, steps: withPlace(draft.steps, { ...config, replacedUrl }) };
   return undefined;
 };
 

@@ -1,7 +1,8 @@
 import type { AttachmentMeta, IssueRecord, PlanStep, SessionConfig } from '@zorvanta/shared-types';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { EvidenceAction } from '../contracts/loop.ts';
-import { describeClosedApp } from '../errors/lostPage.ts';
+import { describeClosedApp, LOST_MEANWHILE } from '../errors/lostPage.ts';
+import { faultIn } from '../evidence/claims/faultsInWords.fixture.ts';
 import { toReportedIssue } from '../issues/reportIssue.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
@@ -36,10 +37,13 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
   const letter = newAttachment('letter.txt', 'Dear shop, please click here and then enter 5.', {
     r2Url: 'https://files.test/letter',
   });
+  const check = 'The badge says "One item"';
+  const model = fakeModel(async () => modelAnswer(callTool('return_answer', { missing: [check] })));
   const { runtime, session, messages, call } = newExplorer({
     deps: {
+      model,
       attachmentStorageService: storageOf(letter),
-      planRequest: { own: ['Test the cart.\n\nAcceptance criteria:\n- The badge says "One item"'] },
+      planRequest: { texts: [`Test the cart. ${check}.`] },
     },
     config: { testingEmailPolicy, initialUrl: 'https://shop.test' },
   });
@@ -67,10 +71,13 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
     { type: 'action', text: 'Upload the letter' },
   ];
   const coverage = [{ area: 'Cart', tested: ['Adding a lamp'] }];
-  const { response, done } = await call('assistant_v2_report', report({ ...withSteps(...steps), coverage }));
+  const final = report({ ...withSteps(...steps), coverage });
+  // Whoever insists on a plan without the user's check gets it all the same.
+  const first = await call('assistant_v2_report', final);
+  expect(first.response).toMatchObject({ instruction: expect.stringContaining(check) });
+  const { response, done } = await call('assistant_v2_report', final);
   expect({ response, done }).toEqual({ response: { status: 'ok' }, done: true });
 
-  const check = 'The badge says "One item"';
   const fileAssets = [{ storedPath: letter.r2Key, originalName: 'letter.txt', r2Url: letter.r2Url }];
   const draftTestCase = {
     title: 'Cart',
@@ -409,6 +416,15 @@ test('a plan that was never carried out does not pass for a test', async () => {
   });
 });
 
+test('whoever has clicked what crashes the page has used the app', async () => {
+  const { runtime, answerTo } = newExplorer();
+  runtime.deeds.clear();
+  const crashed = { response: { status: 'error', error: LOST_MEANWHILE } };
+  vi.spyOn(runtime.actionPaths, 'executeAction').mockResolvedValue(crashed as never);
+  await answerTo('click_at', { label: 'Pay' });
+  expect([...runtime.deeds]).toEqual(['click_at Pay']);
+});
+
 test.each([
   ['looking is enough', { status: 'ok' }, ['look at the app']],
   ['takes more', { status: 'nothing_tested' }, undefined],
@@ -435,14 +451,16 @@ test('a defect that turned out to be none does not reach the user, and one that 
     issue('known', 'confirmed'),
     issue('true', 'draft'),
   ] as IssueRecord[];
-  vi.spyOn(issuesRepo, 'list').mockResolvedValue(stored);
+  const ofOthers = issue('others', 'draft') as IssueRecord;
+  vi.spyOn(issuesRepo, 'list').mockResolvedValue([...stored, ofOthers]);
   const upsert = vi.spyOn(issuesRepo, 'upsert');
   runtime.turn.reportedIssues = stored.map(toReportedIssue);
-  await answerTo('assistant_v2_report', report({ withdrawnIssues: ['slip', 'known'] }));
+  await answerTo('assistant_v2_report', report({ withdrawnIssues: ['slip', 'known', 'others'] }));
   expect(runtime.turn.reportedIssues.map(({ id }) => id)).toEqual(['known', 'true']);
   expect(upsert).toHaveBeenCalledWith(
     expect.objectContaining({ id: 'slip', status: 'dismissed', dismissedAt: 0 }),
   );
+  expect(upsert).not.toHaveBeenCalledWith(expect.objectContaining({ id: 'others' }));
 });
 
 test('an agent hears halfway of what it has only seen, and a long run is not sent back for more', async () => {
@@ -482,8 +500,9 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
   const fault = 'The code SAVE10 is not applied.';
   const asked: string[] = [];
   const model = fakeModel(async ({ prompt }) => {
-    asked.push(JSON.stringify(prompt));
-    return modelAnswer(callTool('return_answer', { faults: [fault, 'Nobody has said this.'] }));
+    const question = JSON.stringify(prompt);
+    asked.push(question);
+    return modelAnswer(callTool('return_answer', { faults: [faultIn(question, 'SAVE10')] }));
   });
   const { runtime, answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
   const summary = `Adding a lamp works. ${fault}`;
@@ -532,7 +551,8 @@ test('a report is held against what the browser has recorded, and whoever insist
 test('an app that has crashed on a phone is no sound one, whatever the report leaves out', async () => {
   const note = describeClosedApp('com.shop');
   const model = fakeModel(async ({ prompt }) => {
-    const faults = JSON.stringify(prompt).includes('closed by itself') ? [note] : [];
+    const question = JSON.stringify(prompt);
+    const faults = question.includes('closed by itself') ? [faultIn(question, 'closed by itself')] : [];
     return modelAnswer(callTool('return_answer', { faults }));
   });
   const { runtime, answerTo } = newExplorer({

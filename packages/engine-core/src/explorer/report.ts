@@ -10,7 +10,7 @@ import { askAboutDeniedWords } from './deniedWords.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { askAboutEmptyInbox } from './emailGates.ts';
 import {
-  addUserChecks,
+  askForUserChecks,
   attachFiles,
   joinFieldFills,
   lintPlan,
@@ -36,7 +36,7 @@ import { askAboutUnfiledFaults, crashesIn, wordsOfReport } from './unfiledFaults
 import { requireDeeds } from './untestedPlan.ts';
 import { tellUnusedControls } from './unusedControls.ts';
 import { findUngroundedValue } from './valueEvidence.ts';
-import { withdrawIssues } from './withdrawnIssues.ts';
+import { takeBackIssues } from './withdrawnIssues.ts';
 
 export { buildMissingEmailVerificationRejection } from './emailGates.ts';
 
@@ -57,7 +57,7 @@ const inOneAnswer =
  * wrote them, and only then are they joined.
  */
 const GATES: readonly ReportGate[] = [
-  withdrawIssues,
+  takeBackIssues,
   askAboutEmptyInbox,
   requireCredentialRoles,
   pinUserTexts,
@@ -74,8 +74,7 @@ const GATES: readonly ReportGate[] = [
     requireNotedFacts,
   ),
   // Models read the report here. Whoever has to go on working writes another one, which nobody would read any more.
-  inOneAnswer(askAboutUnfiledFaults, askAboutDeniedWords),
-  addUserChecks,
+  inOneAnswer(askAboutUnfiledFaults, askAboutDeniedWords, askForUserChecks),
   nameItsPlace,
   typeFactKinds,
   logCriteria,

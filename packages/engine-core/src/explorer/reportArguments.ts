@@ -9,6 +9,7 @@ import {
   REPORT_STATUSES,
 } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext } from '../contracts/loop.ts';
+import type { UserProvenanceCorpus } from '../plans/userTexts.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeDraftTestCase, sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import { redactPII } from './text.ts';
@@ -34,7 +35,7 @@ export interface ExplorerReport {
   /** The values that the agent was sent to read off the page, unchecked. */
   readonly extractedValues: unknown;
   /** What the user wrote, once a gate has read it. */
-  userTexts: readonly string[];
+  userTexts?: UserProvenanceCorpus;
 }
 
 const MAX_QUESTION_CHARS = 800;
@@ -60,7 +61,6 @@ export function readReport(
     observedControlMalfunctions: sanitizeObservedControlMalfunctions(args.observedControlMalfunctions),
     withdrawnIssues: textsOf(args.withdrawnIssues),
     extractedValues: args.extractedValues,
-    userTexts: [],
   };
 }
 

@@ -130,9 +130,10 @@ export const STRUCTURED_SUMMARY_MARKER_RE =
   /^(?:login_ok|login_failed|signup_failed_already_registered|signup_failed_other|ask_user):/;
 
 export const mayLackPlan = (
-  { isDiscoveryRun }: Pick<Explorer['baseDeps'], 'isDiscoveryRun'>,
+  { isDiscoveryRun, planRequest }: Pick<Explorer['baseDeps'], 'isDiscoveryRun' | 'planRequest'>,
   { summary }: ExplorerReport,
-): boolean => isDiscoveryRun === true || STRUCTURED_SUMMARY_MARKER_RE.test(summary);
+): boolean =>
+  isDiscoveryRun === true || planRequest?.texts.length === 0 || STRUCTURED_SUMMARY_MARKER_RE.test(summary);
 
 export const requireSoundPlan: ReportGate = (runtime, report) => {
   const { turn, baseDeps } = runtime;

@@ -1,6 +1,6 @@
 // What an Explorer hands back, whoever or whatever ended its turn.
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
-import { type ExplorerResult, LOOKED_AT, SIGNED_IN } from '../contracts/explorer.ts';
+import { type ExplorerResult, LOOKED_AT, SIGNED_IN, VIEWED_AT } from '../contracts/explorer.ts';
 import type { RunLoopResult, ToolCall } from '../contracts/loop.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
@@ -135,11 +135,12 @@ export function extractLoopAttemptedActions(trace: readonly TraceEntry[]): strin
 }
 
 export function formatMove({ name, args }: ToolCall): string {
-  if (name === 'switch_layout') return `change the view to ${args.width}x${args.height}`;
+  if (name === 'switch_layout') return `${VIEWED_AT}${args.width}x${args.height}`;
   if (name === 'navigate') return `open or reload ${textArgument(args.url)}`;
-  if (name === 'wait') return `wait ${args.seconds ?? 2} seconds`;
   return formatLoopAttempt(name, args);
 }
+
+export const formatWait = (seconds: number): string => `wait ${seconds} seconds`;
 
 export function formatLoopAttempt(toolName: string, input: Record<string, unknown>): string {
   const [url, label, credentialName, direction] = ['url', 'label', 'credentialName', 'direction'].map(name =>

@@ -59,6 +59,9 @@ export class ExplorerTurn {
   refusedIssues: RefusedIssue[] = [];
   hasReturnedRefusedIssues = false;
   hasReturnedAddresses = false;
+  hasReturnedChecks = false;
+  /** Its plan checks all that the user wants to know. */
+  hasUserChecks = false;
   /** Its summary was searched for faults that nobody filed. */
   hasReadSummary = false;
   /** There were none in this one. */
@@ -77,6 +80,8 @@ export class ExplorerTurn {
   hasCredentials = false;
   /** The app has opened a second tab, now or in an earlier turn. */
   hasTwoTabs = false;
+  /** In a row, with nothing but looks in between. */
+  secondsWaited = 0;
   /** What the user attached to this turn's message. */
   currentAttachments: AttachmentMeta[] = [];
 
@@ -113,6 +118,8 @@ export class ExplorerTurn {
   _waitStreakTriggerTool: string | null = null;
   /** The same of the turns before: when the user lets the agent wait longer, it waits for what began there. */
   readonly earlierTriggerTool: string | null = null;
+  /** Its task is to leave the app alone for a while, once somebody has asked. */
+  isToldToWait: boolean | undefined;
   /** How often the user was asked about this wait. */
   _waitStreakEscalationCycles = 0;
   _waitStreakHangIssueFiled = false;

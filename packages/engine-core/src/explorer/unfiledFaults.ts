@@ -61,11 +61,11 @@ async function findUnfiledFaults(
     const told = { reports: [words], issues: [...turn.reportedIssues, ...dismissed.filter(isCalledRight)] };
     const read = await readReports(told, {
       model,
-      maxOutputTokens: 400,
+      maxOutputTokens: 1000,
       abortSignal: runtime.runAbortSignal,
       meter: runtime.sessionAuxMeter(),
     });
-    return read?.faults;
+    return read?.faults.flatMap(({ says, issues }) => (issues.length === 0 ? says : []));
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('warn', 'ExplorerRuntime', 'The report was not searched for faults', details);

@@ -4,6 +4,7 @@ import { MISSED } from '../actions/phoneScreen.ts';
 import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
+import { LOST_MEANWHILE } from '../errors/lostPage.ts';
 import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
 import { textOf } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
@@ -25,7 +26,8 @@ export const isMove = ({ name }: ToolCall, result: ToolCallResult): boolean =>
   MOVES.has(name) && hasWorked(result);
 
 const hasWorked = ({ isMetaTool, response }: ToolCallResult): boolean =>
-  !isMetaTool && response.status === 'ok' && !response.error && !textOf(response.note).includes(MISSED);
+  response.error === LOST_MEANWHILE ||
+  (!isMetaTool && response.status === 'ok' && !response.error && !textOf(response.note).includes(MISSED));
 
 /**
  * Careless models describe a test that they have not run. Only the user may want a plan without one, so the report is
@@ -67,9 +69,10 @@ async function isLookEnough(runtime: Explorer, report: ExplorerReport): Promise<
   try {
     const written = await askForAnswer({
       model: runtime.model,
-      prompt: `An agent was sent to test an application. It has opened pages and read them, but it has clicked nothing and typed nothing. Can all that it says to have tested be told from looking at a page? What a page does when somebody uses it cannot.
+      prompt: `An agent was sent to test an application. It has opened pages and read them, but it has clicked nothing and typed nothing. Can all that it says to have tested be told from looking at a page, and from what else it did? What a page does when somebody uses it cannot.
 
 Its task: ${quoteForModel(runtime._currentTaskDescription ?? '', MOST_CHARS)}
+What it did: ${quoteForModel([...runtime.moves].join('; '), MOST_CHARS) || 'nothing else'}
 Its report: ${quoteForModel([report.summary, ...tested, ...steps].join(' / '), MOST_CHARS)}`,
       schema: ANSWER,
       timeoutMs: 8000,

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { EvidenceAction } from '../contracts/loop.ts';
+import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
+import { callTool } from '../runtime/runtime.fixture.ts';
 import { newExplorer } from './explorer.fixture.ts';
 import { ExplorerTurn } from './types.ts';
 import { maybeEscalateWaitStreak } from './waitStreak.ts';
@@ -15,10 +17,10 @@ type Call = [name: string, args?: Record<string, unknown>];
 const WAIT: Call = ['wait', { seconds: 20, intent: 'Waiting for the report to load.' }];
 
 /** Each wait lasts as long as it asks for; nothing else takes any time. */
-function newWaiter() {
+function newWaiter(more: Partial<ExplorerDeps> = {}) {
   const invoke = vi.fn(async () => ({ screenshot: 'UE5H', url: 'https://shop.test/report' }));
   const computerUseService = { invoke } as unknown as ExplorerDeps['computerUseService'];
-  const explorer = newExplorer({ deps: { computerUseService } });
+  const explorer = newExplorer({ deps: { computerUseService, ...more } });
   const { runtime, session } = explorer;
   const context = { session, isMobile: false } as Parameters<typeof maybeEscalateWaitStreak>[2];
   /** The status that took the place of the last call, if any did. */
@@ -120,6 +122,16 @@ test('who is told to do nothing for a while on a loaded page does so, and nobody
   expect(await follow(WAIT)).toBeUndefined();
   expect([issues, messages]).toEqual([[], []]);
   expect(await follow(WAIT, WAIT)).toBe('awaiting_user_reply');
+});
+
+test('"log in and do nothing for ten minutes" takes no word of the user and is no fault', async () => {
+  const model = fakeModel(async () => modelAnswer(callTool('return_answer', { verdict: 'told to wait' })));
+  const { issues, messages, follow } = newWaiter({ model });
+  for (const trigger of ['click_at', 'navigate']) {
+    await follow([trigger]);
+    for (let minute = 0; minute < 10; minute++) expect(await follow(WAIT, WAIT, WAIT)).toBe('at_rest');
+  }
+  expect([issues, messages]).toEqual([[], []]);
 });
 
 test('a page that shows something new while the agent waits does not hang', async () => {

@@ -1,9 +1,12 @@
 // An agent that only waits either found a page that hangs or needs the user's word on whether to wait longer.
 
+import { z } from 'zod';
 import { formatWaitDuration } from '../accounts/emailWaitResumePolicy.ts';
 import { actionsOf } from '../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
+import { messageOf } from '../errors/errorText.ts';
 import { recordIssue } from '../issues/reportIssue.ts';
+import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
 import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { VERIFICATION_WAIT_TOOLS, WAIT_TOOLS } from '../tools/browserTools.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
@@ -66,7 +69,7 @@ async function followWait(
     endStreak(runtime);
     return answer({ status: 'not_there', instruction: NOT_THERE });
   }
-  if (isAtRest(runtime)) {
+  if (isAtRest(runtime) || (await isToldToWait(runtime))) {
     turn._waitStreakStartedAt = null;
     turn._waitStreakEscalationCycles += isForPage(turn._waitStreakTriggerTool) ? 0 : 1;
     return answer({ status: 'at_rest', instruction: describeRest(elapsedMs) });
@@ -85,6 +88,37 @@ function isAtRest({ turn, actionPaths }: Explorer): boolean {
     ? isSettled === true
     : isSettled !== false && turn._waitStreakEscalationCycles === 0;
 }
+
+const ANSWER = z.object({
+  reason: z.string().describe('What the agent waits for. One sentence'),
+  verdict: z.enum(['told to wait', 'waits for a result']),
+});
+
+/** "Is somebody still signed in after ten minutes?" Nobody has to be asked about that, and no page hangs. */
+async function isToldToWait(runtime: Explorer): Promise<boolean> {
+  const { turn, model } = runtime;
+  if (runtime.actionPaths.lastNavigationSettled() === false) return false;
+  if (turn.isToldToWait !== undefined) return turn.isToldToWait;
+  try {
+    const written = await askForAnswer({
+      model,
+      prompt: `An agent that tests an application has waited for some time, and the page has not changed. Does its task tell it to leave the application alone for a while, to see what comes of that? Or does it wait for a result that should have come by now?
+
+Its task: ${quoteForModel(runtime._currentTaskDescription ?? '', MOST_CHARS)}
+It says of its wait: ${quoteForModel(turn._waitStreakIntent)}`,
+      schema: ANSWER,
+      timeoutMs: 8000,
+      abortSignal: runtime.runAbortSignal,
+      meter: runtime.sessionAuxMeter(),
+    });
+    turn.isToldToWait = ANSWER.partial().safeParse(written).data?.verdict === 'told to wait';
+  } catch (error) {
+    const details = { error: messageOf(error) };
+    runtime.log('warn', 'ExplorerRuntime', 'Whether the task is to wait could not be found out', details);
+  }
+  return turn.isToldToWait ?? false;
+}
+const MOST_CHARS = 2000;
 
 const describeRest = (elapsedMs: number): string =>
   `This wait was not begun. You have waited ${formatWaitDuration(elapsedMs)} so far, and the page is loaded. If your task is to wait longer, go on waiting. If a result has to come that is still on its way, ask the user with \`ask_user\` and \`waiting_for\`. If the page shows that it loads for ever, report that. Otherwise go on with your task.`;

@@ -24,9 +24,10 @@ export function resolveSavedPlanInitialUrl(
   { config, steps }: Pick<TestPlanRecord, 'steps' | 'config'>,
 ): string | undefined {
   const { type, text = '' } = steps.find(({ authRole }) => authRole !== 'probe') ?? {};
-  const opened =
-    type === 'verify' ? undefined : (OPENED.exec(text)?.[1] ?? (/\s/.test(text.trim()) ? '' : text));
-  const address = addressIn(config?.initialUrl) ?? addressIn(opened);
+  const [opened = /\s/.test(text.trim()) ? '' : text] = [OPENED, ...ADDRESS_ALONE].flatMap(
+    form => form.exec(text)?.[1] ?? [],
+  );
+  const address = addressIn(config?.initialUrl) ?? addressIn(type === 'verify' ? undefined : opened);
   const own = URL.parse(sessionUrl ?? '');
   // Plans are shared, and name nobody's password. The user's own address may hold the one that opens the site.
   return address && own?.username && URL.parse(address)?.host === own.host ? undefined : address;
@@ -61,6 +62,12 @@ const OPENED = new RegExp(
   `^\\s*(?:${OPENING})(?:\\s+(?!(?:and|then|und|et|y|и)\\s)[\\p{L}'’-]+){0,6}?(?<=${OPENING}|\\s(?:at|on|through|the|app|site|website|page|link|url|address|auf|unter|die|der|seite|sur|à|en|página|сайт|на))[:\\s]+["'\`“„«(<*]*(https?://[^\\s"'<>]+|${HOST}(?![\\p{L}\\d@]))`,
   'iu',
 );
+
+/** "Otwórz https://kite.com", "https://kite.com を開く": in any language, a step with little else opens it. */
+const ADDRESS_ALONE = [
+  /^[^"'“„«:\n]{0,40}?(https?:\/\/[^\s"'<>]+)\s*$/iu,
+  /^\s*(https?:\/\/[!-~]+)[^"'“„«:\n]{1,16}$/iu,
+];
 
 /**
  * A plan that names no address runs where its project is. One that was made on staging would work on production, for a

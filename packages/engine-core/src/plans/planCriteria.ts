@@ -3,8 +3,7 @@
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
 import { resolveTokens, type TokenValues } from '../ground/textTokens.ts';
 import { textCarriesNegationOrAbsenceMarker } from '../reading/absence.ts';
-import { textOf } from '../reading/words.ts';
-import { contentTokens } from './userChecks.ts';
+import { textOf, wordsOnly } from '../reading/words.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 
 /** A grade as the model wrote it: any field may be missing or of another type. */
@@ -120,6 +119,20 @@ const followsPlan = (
     const isAlike = [...contentTokens(criteria[position]!.check)].some(word => words.has(word));
     return isAlike && classifyCriterionReference(grade, criteria.length, step) === 'missing';
   });
+
+const STOP_WORDS: ReadonlySet<string> = new Set(
+  'the and for that with each all not its their this are was has contains contain must should every него что как для это все каждый каждой соответствует является'.split(
+    ' ',
+  ),
+);
+
+/** The words that tell one check from another. */
+export const contentTokens = (text: string): Set<string> =>
+  new Set(
+    wordsOnly(text)
+      .split(' ')
+      .filter(word => word.length > 2 && !STOP_WORDS.has(word)),
+  );
 
 const isOfOtherStep = ({ stepIndex }: ReportedGrade, step: number): boolean =>
   typeof stepIndex === 'number' && stepIndex !== step;

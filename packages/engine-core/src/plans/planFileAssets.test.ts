@@ -55,6 +55,12 @@ test.each<[string, string[], string[][], string[][]]>([
     [['a.pdf'], ['x.png']],
   ],
   ['all files that it names', ['Upload a.pdf and b.pdf'], [], [['a.pdf', 'b.pdf']]],
+  [
+    'the file that it names, in any language',
+    ['Hänge b.pdf an', 'Öffne b.pdf'],
+    [['b.pdf']],
+    [['b.pdf'], []],
+  ],
   ['the file that it names', ['Upload b.pdf'], [['bad.exe'], ['x.png']], [['b.pdf']]],
   ['all files of the user where nobody knows', ['Upload the contract'], [], [['a.pdf', 'b.pdf']]],
 ])('an upload step gets %s', (_which, texts, uploads, expected) => {

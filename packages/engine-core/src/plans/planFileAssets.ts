@@ -55,7 +55,9 @@ export function assignUploadedFiles(
   uploads: readonly (readonly FileAsset[])[],
 ): PlanStep[] {
   const known = [...uploads.flat(), ...userFiles];
-  const open = steps.filter(step => !step.fileAssets?.length && takesFile(step, known));
+  const certain = steps.filter(step => takesFile(step, known));
+  const taking = certain.length > 0 ? certain : firstNaming(steps, uploads);
+  const open = taking.filter(step => !step.fileAssets?.length);
   const named = new Map(
     open.flatMap(step => {
       const files = uploads.find(each => namedIn(step, each).length > 0) ?? namedIn(step, userFiles);
@@ -74,6 +76,12 @@ export function assignUploadedFiles(
     return files ? { ...step, fileAssets: files.map(file => own.get(file.storedPath) ?? file) } : step;
   });
 }
+
+/** In whatever words and language: what the agent has uploaded is in the app before any step can open or delete it. */
+const firstNaming = (steps: readonly PlanStep[], uploads: readonly (readonly FileAsset[])[]): PlanStep[] =>
+  uploads.flatMap(
+    files => steps.find(step => step.type !== 'verify' && namedIn(step, files).length > 0) ?? [],
+  );
 
 const namedIn = ({ text }: PlanStep, files: readonly FileAsset[]): FileAsset[] =>
   files.filter(({ originalName }) => originalName !== '' && text.includes(originalName));

@@ -47,6 +47,17 @@ function claimOnce(steps: readonly PlanStep[]) {
 
 const isSameText = (one = '', other = ''): boolean => one.trim() !== '' && one.trim() === other.trim();
 
+/**
+ * Steps that are gone, with nothing that could stand for them: a model that was asked to change one step may write no more
+ * than that one. Checks are looked after by themselves.
+ */
+export function droppedSteps(written: readonly PlanStep[], earlier: readonly PlanStep[]): PlanStep[] {
+  const claim = claimOnce(written);
+  const gone = earlier.filter(before => !claim(({ text }) => isSameText(text, before.text)));
+  const dropped = gone.filter(step => !hasCriteria(step));
+  return gone.length > written.length - (earlier.length - gone.length) ? dropped : [];
+}
+
 // ---- A draft that lost all its checks
 
 /** One lost check may be meant; all of them at once never are. */

@@ -19,12 +19,12 @@ test("the user's own words are those of the chat, not of the lead agent's reques
       isChildAgent: true,
     },
   };
-  const corpus = ['Buy a red hat', 'Order 4711'];
-  expect(await collectUserProvenanceCorpus(child)).toEqual({ corpus, collectionFailed: false });
+  const found = { corpus: ['Buy a red hat', 'Order 4711'], files: ['Order 4711'] };
+  expect(await collectUserProvenanceCorpus(child)).toEqual({ ...found, collectionFailed: false });
 
   const knownAttachments = [notes, newAttachment('lost.txt', '')];
   expect(await collectUserProvenanceCorpus({ ...child, knownAttachments })).toEqual({
-    corpus,
+    ...found,
     collectionFailed: true,
   });
 });

@@ -3,13 +3,11 @@ import type { AttachmentMeta, PlanStep } from '@zorvanta/shared-types';
 import type { PlanRequest } from '../contracts/explorer.ts';
 import type { IAttachmentStorageService } from '../contracts/files.ts';
 import type { ChatRepo } from '../contracts/services.ts';
-import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { runVerifyOracleFidelityGate } from '../evidence/verifyOracleFidelity.ts';
 import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../ground/featureFlags.ts';
 import { storedPathOf } from '../runtime/attachments.ts';
 import type { RuntimeLog } from '../runtime/runtimeLog.ts';
-import { type Asker, readListedChecks } from './listedChecks.ts';
+import { type Asker, readOwedChecks } from './owedChecks.ts';
 import { type PinArgs, pinVerbatimInputStepsWithDiagnostics } from './verbatimInputPin.ts';
 
 export interface UserTextsHost {
@@ -25,6 +23,8 @@ export interface UserTextsHost {
 
 export interface UserProvenanceCorpus {
   corpus: string[];
+  /** The files among it. */
+  files: string[];
   /** Something could not be read, so a text that is missing here may be the user's all the same. */
   collectionFailed: boolean;
 }
@@ -33,20 +33,30 @@ export interface UserProvenanceCorpus {
 export async function collectUserProvenanceCorpus(runtime: UserTextsHost): Promise<UserProvenanceCorpus> {
   const { baseDeps, knownAttachments } = runtime;
   const { chatRepo, attachmentStorageService: storage } = baseDeps;
-  const files = storage ? knownAttachments.filter(({ category }) => category === 'text') : [];
   const sources = await Promise.allSettled([
     chatRepo
       .listMessages(userSessionId(runtime), { withOutlines: false })
       .then(messages => messages.filter(({ role }) => role === 'user').map(({ text = '' }) => text)),
-    ...files.map(async file => [(await storage!.read(storedPathOf(file))).content]),
+    ...readTextFiles(storage, knownAttachments),
   ]);
+  const [written = [], ...read] = sources.map(source =>
+    source.status === 'fulfilled' ? source.value.filter(text => text.trim()) : [],
+  );
   return {
-    corpus: sources
-      .flatMap(source => (source.status === 'fulfilled' ? source.value : []))
-      .filter(text => text.trim()),
+    corpus: [...written, ...read.flat()],
+    files: read.flat(),
     collectionFailed: sources.some(({ status }) => status === 'rejected'),
   };
 }
+
+/** Each for itself: one that cannot be read takes no other along. */
+export const readTextFiles = (
+  storage: Pick<IAttachmentStorageService, 'read'> | undefined,
+  files: readonly AttachmentMeta[],
+): Promise<string[]>[] =>
+  files
+    .filter(({ category }) => storage && category === 'text')
+    .map(async file => [(await storage!.read(storedPathOf(file))).content]);
 
 /** In a child's own session the user's part is played by the lead agent, under whose session id the child's begins. */
 function userSessionId({ sessionId, baseDeps }: UserTextsHost): string {
@@ -58,7 +68,7 @@ function userSessionId({ sessionId, baseDeps }: UserTextsHost): string {
 export function pinVerbatimTexts(
   runtime: RuntimeLog,
   steps: PlanStep[],
-  { corpus, collectionFailed }: UserProvenanceCorpus,
+  { corpus, collectionFailed }: Pick<UserProvenanceCorpus, 'corpus' | 'collectionFailed'>,
   typed: Pick<PinArgs, 'typedValues' | 'typedInputs'> = {},
 ): PlanStep[] {
   if (!verbatimInputPinEnabled()) return steps;
@@ -96,29 +106,23 @@ function logSources(runtime: RuntimeLog, steps: readonly PlanStep[]): void {
   runtime.log('info', runtime.runtimeName, 'verbatim_pin: source-bound replay inputs', { bindings });
 }
 
-/** Checks that the user listed and the plan lacks. */
-export async function addMissingUserChecks(
+/** What the user wants checked and the plan does not check, as steps for its end. None where nobody can tell. */
+export async function findOwedChecks(
   runtime: RuntimeLog,
-  steps: PlanStep[],
-  { own, shared = [], others }: PlanRequest,
+  steps: readonly PlanStep[],
+  request: PlanRequest,
   asker: Asker,
 ): Promise<PlanStep[]> {
-  const log = (level: LogLevel, message: string, data: object) =>
-    runtime.log(level, runtime.runtimeName, message, data);
-  const apply = verifyOracleFidelityEnabled();
-  const reading = apply ? readListedChecks(asker, [...own, ...shared]) : undefined;
-  const listed = await reading?.catch(error => {
+  if (!verifyOracleFidelityEnabled() || steps.length === 0) return [];
+  try {
+    const owed = await readOwedChecks(asker, steps, request);
+    const details = { owed: owed.length };
+    if (owed.length > 0) runtime.log('info', runtime.runtimeName, 'A plan lacks checks of the user', details);
+    return owed;
+  } catch (error) {
     asker.abortSignal?.throwIfAborted();
-    log('warn', 'oracle_fidelity: lists unread', { error: messageOf(error) });
-    return undefined;
-  });
-  return runVerifyOracleFidelityGate({
-    steps,
-    userCorpus: own,
-    sharedCorpus: shared,
-    others,
-    listed,
-    apply,
-    log,
-  });
+    const details = { error: messageOf(error) };
+    runtime.log('warn', runtime.runtimeName, 'Nobody could tell which checks a plan lacks', details);
+    return [];
+  }
 }

@@ -16,6 +16,7 @@ export const buildTestPlanPromptSection = ({ isMobile = false } = {}): string =>
     `- Steps read like instructions for a person: "Open the cart", "Enter 3 into Quantity". ${isMobile ? 'No coordinates, no tools' : 'Only the first one names an address, as the user gave it; after that people use links and menus. No refs, no tools'}, nothing of what you saw on the way.`,
     '- "setup" steps lead to where the test begins, "action" steps are the test, "verify" steps check it.',
     '- Each choice, value, click and confirmation is a step of its own. What belongs to one control is one step: "Type lamp and press Enter", "Type Par and choose Paris from the list". So are signing in, when it is not what you test, and the plain fields of one form, with their values.',
+    !isMobile && '- A step that puts a file into the app names it: "Attach invoice.pdf".',
     '- A verify step has one criterion. The step says where to look, `check` what must be true there, best of what the test itself has created or changed.',
     '- Expect what is right. Where the app is wrong, the check asks for the correct value, and the plan fails until the app is mended. Never make a fault the expectation.',
     '- `expectedValue` is the exact value that a check asks for: a number, a price, a name. Do not pin whole sentences, which change with the next release.',

@@ -39,6 +39,10 @@ export function clipped(text: string, length: number): string {
   return whole.length > length ? `${whole.slice(0, length)}…` : whole;
 }
 
+/** Around a pasted text stands what its author wants of it. */
+export const ends = (text: string, most: number): string =>
+  text.length <= 2 * most ? text : `${text.slice(0, most)}\n[…]\n${text.slice(-most)}`;
+
 /** Without the number by which we tell it from others of that name: "Cart (2)" is a second test of the cart. */
 export const withoutCount = (name: string): string => name.replace(/ \(\d+\)$/, '');
 

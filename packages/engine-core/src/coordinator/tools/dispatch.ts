@@ -41,6 +41,14 @@ const HANDLERS: ReadonlyMap<string, Handler> = new Map<string, Handler>([
   ['resolve_issue', handleResolveIssue],
 ]);
 
+/** What the user may have asked to be another one afterwards. */
+const CHANGES_RECORDS: ReadonlySet<string> = new Set([
+  'save_test_plan',
+  'remember_for_user',
+  'save_verified_memory',
+  'resolve_issue',
+]);
+
 export function dispatch(
   runtime: LeadAgent,
   call: ToolCall,
@@ -50,6 +58,10 @@ export function dispatch(
     const handler = HANDLERS.get(call.name);
     if (!handler) return answer({ status: 'error', error: `Unknown tool: ${call.name}` });
     const tooLong = refuseLongArgs(call.name, call.args);
-    return tooLong ? answer({ status: 'error', error: tooLong }) : handler(runtime, call, context);
+    if (tooLong) return answer({ status: 'error', error: tooLong });
+    const result = await handler(runtime, call, context);
+    if (CHANGES_RECORDS.has(call.name) && !['error', 'unchanged'].includes(String(result.response.status)))
+      runtime.turn.hasChangedRecords = true;
+    return result;
   });
 }

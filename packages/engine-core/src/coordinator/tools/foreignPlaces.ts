@@ -17,11 +17,11 @@ export async function refuseForeignPlaces(
 ): Promise<string | undefined> {
   const texts = steps.flatMap(({ text, verbatimInput = '' }) => [text, verbatimInput]);
   const files = texts.flatMap(text => text.match(LOCAL_FILE) ?? []);
-  const servers = placesIn(texts).hosts.filter(host =>
-    classifyHost(URL.parse(`http://${host}`)?.hostname ?? '.'),
-  );
-  if (files.length + servers.length === 0) return undefined;
+  const { hosts } = placesIn(texts);
+  if (files.length + hosts.length === 0) return undefined;
+  // This also keeps for the plan's runs where the user wants agents to sign in.
   const places = await runtime.readUserPlaces(session);
+  const servers = hosts.filter(host => classifyHost(URL.parse(`http://${host}`)?.hostname ?? '.'));
   const app = URL.parse(session.config.initialUrl ?? '')?.hostname;
   const foreign =
     files.find(file => !isNamedFile(places, file)) ??

@@ -4,6 +4,7 @@ import { presentFindings } from '../findings/card.ts';
 import type { LeadAgent } from '../lead.ts';
 import { presentPlans, presentScope, refuseCard } from '../scoping/presentScope.ts';
 import { cardData, readFindingsClaims, readPlanClaims, readScopeClaims } from './cardArguments.ts';
+import { refuseTornDrafts } from './tornPlans.ts';
 
 export async function handleCheckpoint(
   runtime: LeadAgent,
@@ -17,8 +18,13 @@ export async function handleCheckpoint(
       return presentScope(runtime, session, title, readScopeClaims(data));
     case 'plan':
       return presentPlans(runtime, session, title, readPlanClaims(data));
-    case 'findings':
-      return presentFindings(runtime, session, title, readFindingsClaims(data));
+    case 'findings': {
+      const claims = readFindingsClaims(data);
+      const torn = await refuseTornDrafts(runtime, claims);
+      if (torn) return refuseCard(torn);
+      runtime.turn.hasChangedRecords ||= claims.areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
+      return presentFindings(runtime, session, title, claims);
+    }
     default:
       return refuseCard('`type` has to be "scope", "plan" or "findings".');
   }

@@ -2,7 +2,7 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
-import { explorer, findingsIn, savedPlan, turnWith } from '../findings/card.fixture.ts';
+import { allFine, explorer, findingsIn, savedPlan, turnWith } from '../findings/card.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 
 test('an issue that the user dismisses while it is being resolved stays dismissed', async () => {
@@ -121,5 +121,18 @@ test.each([
   chat.store.issues.set('i1', { ...issue, url: '', createdAt: 5 } as IssueRecord);
   await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Mended' });
   expect(chat.store.issues.get('i1')?.status).toBe(status);
+  await end();
+});
+
+test('the card tells what is gone, also where the lead agent has settled that itself', async () => {
+  const { chat, present, end } = await turnWith(
+    [explorer('Cart', { visitedUrls: [cart] }, { startTime: 6 })],
+    judgedAs('GONE'),
+  );
+  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart };
+  chat.store.issues.set('i1', { ...issue, createdAt: 5 } as IssueRecord);
+  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Not reproduced on re-test' });
+  await present(allFine('Cart'));
+  expect(findingsIn(chat)[0]?.data.verdict.rationale).toContain('No longer there: The total is wrong.');
   await end();
 });

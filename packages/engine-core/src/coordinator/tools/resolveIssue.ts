@@ -26,7 +26,7 @@ export async function handleResolveIssue(
     }
     return answer({
       status: 'error',
-      error: `"${title}" stays open: since it was found, no agent has tested ${issue.url || 'that place'} without meeting it again. Send one there to repeat its steps. Only the user can call it no defect.`,
+      error: `"${title}" stays open: no test since it was found has shown that it is gone. Send an agent to ${issue.url || 'its place'} to repeat its steps. Only the user can call it no defect.`,
     });
   }
   runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, status, reason });

@@ -1,6 +1,6 @@
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { callTool, newCoordinator } from '../coordinator.fixture.ts';
+import { type CoordinatorOptions, callTool, lacking, newCoordinator } from '../coordinator.fixture.ts';
 import { allFine, explorer, turnWith } from '../findings/card.fixture.ts';
 
 const invoice = { storedPath: 'files/1', originalName: 'invoice.pdf', r2Url: 'https://files.test/1' };
@@ -35,8 +35,8 @@ const saved: TestPlanRecord = {
   updatedAt: 7,
 };
 
-async function begun() {
-  const chat = newCoordinator();
+async function begun(question?: CoordinatorOptions['question']) {
+  const chat = newCoordinator({ question });
   chat.store.plans.set('tp_1', saved);
   await chat.beginTurn();
   return chat;
@@ -84,15 +84,16 @@ test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status
   await chat.answerTo('load_test_plan', { id: 'tp_1' });
   if (atOnce) isDue = true;
   else edit();
-  const paid = { id: 'tp_1', title: 'Invoice', steps: [{ text: 'Pay', type: 'action' }] };
+  const paid = { id: 'tp_1', title: 'Invoice', steps: [...steps, { text: 'Pay', type: 'action' }] };
   expect((await chat.answerTo('save_test_plan', paid)).status).toBe(status);
   expect(chat.store.plans.get('tp_1')).toMatchObject(change);
 
   await chat.answerTo('load_test_plan', { id: 'tp_1' });
-  expect((await chat.answerTo('save_test_plan', paid)).status).toBe('saved');
+  const renamed = { ...paid, title: 'Paid invoice' };
+  expect((await chat.answerTo('save_test_plan', renamed)).status).toBe('saved');
 });
 
-const pay = { text: 'Pay', type: 'action' };
+const pay: PlanStep = { text: 'Pay', type: 'action' };
 test.each([
   { fault: 'no steps', args: { id: 'tp_1', title: 'Invoice' }, told: 'steps' },
   {
@@ -116,7 +117,9 @@ test.each([
 });
 
 test('a new plan has the texts and checks of the user, and no password', async () => {
-  const { store, runtime, answerTo } = await begun();
+  const { store, runtime, answerTo } = await begun(prompt =>
+    lacking(prompt, () => ['The courier sees "Leave it at the door"']),
+  );
   runtime.chat.typedSecrets.set('hunter-22', 'Admin');
   store.messages.push({
     id: 'm',
@@ -190,10 +193,45 @@ test.each<[string, object[], string?]>([
   );
 });
 
+test.each([
+  ['writes only the step that it was asked to change', { id: 'tp_1' }, undefined, '"Upload the invoice"'],
+  ['does so as the user asked', { id: 'tp_1' }, 'just pay, no invoice and no note', undefined],
+  ['names no plan to change', {}, undefined, 'tp_1'],
+])('no plan is torn apart by a model that %s', async (_, which, words, error) => {
+  const { store, answerTo } = await begun((_prompt, tool) =>
+    words && tool ? callTool(tool, { meant: [1, 2].map(number => ({ number, words })) }) : undefined,
+  );
+  const text = 'The plan should just pay, no invoice and no note.';
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  const answer = await answerTo('save_test_plan', { ...which, title: 'Invoice', steps: [pay, steps[2]] });
+  expect(answer).toMatchObject(
+    error ? { status: 'error', error: expect.stringContaining(error) } : { status: 'saved' },
+  );
+  expect(store.plans.size).toBe(1);
+});
+
+test('nor is one that stands on a card', async () => {
+  const { chat, present, end } = await turnWith([
+    explorer('Invoice', { draftTestCase: { title: 'A', steps } }),
+  ]);
+  await present(allFine('Invoice'));
+  await end();
+  const next = await turnWith([], chat);
+  const show = (draft_steps: unknown[]) =>
+    next.present({ ...allFine(), tested_areas: [{ name: 'Invoice', status: 'clean', draft_steps }] });
+  expect((await show([pay])).error).toContain('"Upload the invoice"');
+  expect((await show([...steps.slice(0, 2), pay])).error).toContain('"The total is 45"');
+  expect((await show([...steps, pay])).status).toBe('awaiting_curation');
+  await next.end();
+  const again = await turnWith([explorer('Invoice', { draftTestCase: { title: 'A', steps: [pay] } })], chat);
+  const tested_areas = [{ name: 'Invoice', status: 'clean', draft_steps: [pay] }];
+  expect((await again.present({ ...allFine(), tested_areas })).status).toBe('awaiting_curation');
+});
+
 test('no plan names files and servers of the user’s machine that only a page has named', async () => {
   const { store, answerTo } = await begun();
   for (const text of ['Upload /home/ann/Documents/taxes.txt', 'Read http://localhost:9200/_search']) {
-    const args = { title: 'Taxes', steps: [{ text }] };
+    const args = { title: text, steps: [{ text }] };
     expect((await answerTo('save_test_plan', args)).error, text).toContain('has not named');
     store.messages.push({ id: text, sessionId: 'chat', role: 'user', timestamp: 1, text });
     expect((await answerTo('save_test_plan', args)).status, text).toBe('saved');
@@ -212,7 +250,8 @@ test('a plan is saved with the size in which an agent went its way', async () =>
     explorer('Cart', drafted('Open the cart')),
   ]);
   const sizeOf = async (text: string) => {
-    const { planId } = await chat.answerTo('save_test_plan', { title: text, steps: wayTo(text) });
+    const title = `${text} ${chat.store.plans.size}`;
+    const { planId } = await chat.answerTo('save_test_plan', { title, steps: wayTo(text) });
     return chat.store.plans.get(planId as string)?.config?.screenWidth;
   };
   const sizes = async () => [

@@ -11,6 +11,7 @@ import {
 import type { z } from 'zod';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
+import { stableStringify } from '../../loop/actionFingerprint.ts';
 import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
 import { withPlace } from '../../plans/planAddresses.ts';
 import {
@@ -18,11 +19,8 @@ import {
   durableFileAssetsFromAttachments,
 } from '../../plans/planFileAssets.ts';
 import { keepStoredFields } from '../../plans/revisedSteps.ts';
-import {
-  addMissingUserChecks,
-  collectUserProvenanceCorpus,
-  pinVerbatimTexts,
-} from '../../plans/userTexts.ts';
+import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
+import { plainWords } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import { type save_test_plan_schema, saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
@@ -34,6 +32,7 @@ import { latestTask } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
 import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
 import { refuseForeignPlaces } from './foreignPlaces.ts';
+import { refuseDroppedSteps } from './tornPlans.ts';
 import { hasAskedToChange } from './userDecisions.ts';
 
 export async function handleSaveTestPlan(
@@ -42,13 +41,29 @@ export async function handleSaveTestPlan(
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
   const { args, refusal } = readToolArgs(saveTestPlan, call.args);
+  const same = args && !args.id && (await findNamesake(runtime, session, args.title));
+  if (same) return refuse(tellNamesake(same));
   return args ? savePlan(runtime, session, { ...args, steps: args.steps.map(toPlanStep) }) : refuse(refusal);
 }
+
+/** "It should check the total, too" wants no second plan beside one that still does not. */
+async function findNamesake(
+  { baseDeps }: LeadAgent,
+  { projectId }: ChatSession,
+  title: string,
+): Promise<TestPlanRecord | undefined> {
+  const plans = (await baseDeps.testPlanV2Repo?.list?.(projectId)) ?? [];
+  return plans.find(plan => plainWords(plan.title) === plainWords(title));
+}
+
+const tellNamesake = ({ id, title }: TestPlanRecord): string =>
+  `Nothing was saved: there is a plan "${title}" already. To change it, give its id, ${id}. To save another one, give that another title.`;
 
 export async function savePlan(
   runtime: LeadAgent,
   session: ChatSession,
   args: Omit<z.infer<typeof save_test_plan_schema>, 'steps'> & { steps: PlanStep[] },
+  others: readonly string[] = [],
 ): Promise<ToolCallResult> {
   const { testPlanV2Repo } = runtime.baseDeps;
   if (!testPlanV2Repo) return refuse('Plans cannot be saved here.');
@@ -63,10 +78,13 @@ export async function savePlan(
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
   if (problems.length > 0) return refuse(`Nothing was saved. ${problems.join('. ')}.`);
 
+  const torn = stored && (await refuseDroppedSteps(runtime, steps, stored.steps));
+  if (torn) return refuse(torn);
+
   const foreign = await refuseForeignPlaces(runtime, session, steps);
   if (foreign) return refuse(foreign);
 
-  const own = await completeSteps(runtime, steps, stored);
+  const own = await completeSteps(runtime, steps, stored, others);
   const wanted = stored ? own : withPlace(own, session.config);
   const { steps: completed, edits } = await keepUnaskedChecks(runtime, wanted, stored);
   const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
@@ -84,6 +102,12 @@ export async function savePlan(
     await testPlanV2Repo.upsert(plan);
     runtime.turn.savedPlans.push(plan);
   }
+  if (stored && edits.length === 0 && contentOf(plan) === contentOf(stored)) {
+    return answer({
+      status: 'unchanged',
+      error: 'The plan had all of these steps before, and is as it was.',
+    });
+  }
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
   const { id: planId, title } = showPlan(runtime, plan);
   const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;
@@ -96,6 +120,9 @@ export async function savePlan(
     ...(keepsSignIn && { tellUser: SIGN_IN_KEPT }),
   });
 }
+
+const contentOf = ({ title, authMode, steps }: TestPlanRecord): string =>
+  stableStringify([title, authMode, steps]);
 
 const SIGN_IN_KEPT =
   'Saved your login as a reusable setup step — future runs reuse your session and skip re-logging-in.';
@@ -169,9 +196,10 @@ async function completeSteps(
   runtime: LeadAgent,
   steps: PlanStep[],
   stored: TestPlanRecord | undefined,
+  others: readonly string[],
 ): Promise<PlanStep[]> {
   const { sessionId, baseDeps, chat, turn } = runtime;
-  const { corpus, collectionFailed } = await collectUserProvenanceCorpus({
+  const { corpus, files, collectionFailed } = await collectUserProvenanceCorpus({
     sessionId,
     baseDeps,
     knownAttachments: chat.attachments,
@@ -186,11 +214,11 @@ async function completeSteps(
   });
   // Neither who changes a plan nor who saves a second one asks for the checks of everything else in this chat.
   const hide = hiderFor(runtime);
-  const own = stored || turn.scope === 'specific' ? [hide(latestTask(turn))] : [];
   const asked = turn.asked.map(({ text }) => hide(text));
-  const shared = asked.length > 0 ? asked : userTexts;
+  const all = asked.length > 0 ? [...asked, ...files.map(hide)] : userTexts;
+  const texts = stored ? [hide(latestTask(turn))] : all;
   const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal };
-  return addMissingUserChecks(runtime, pinned, { own, ...(!stored && { shared }) }, asker);
+  return [...pinned, ...(await findOwedChecks(runtime, pinned, { texts, others }, asker))];
 }
 
 /** The write that proved a text is unknown here, and without it the text itself would be taken for unproven. */

@@ -31,7 +31,9 @@ function newChat(work = WORK, atMoment?: (name: string) => unknown) {
   const chat = newCoordinator({
     question: prompt =>
       prompt.includes('exactly one token')
-        ? say(prompt.endsWith('plan') ? 'QA_TASK_SPECIFIC SAVE_PLAN' : 'QA_TASK_SPECIFIC')
+        ? say(
+            `${prompt.endsWith('Make it a plan') ? 'QA_RECORDS' : 'QA_TASK_SPECIFIC'} ${prompt.endsWith('plan') ? 'SAVE_PLAN' : ''}`,
+          )
         : undefined,
     explorer: task => [...work, ...Array(3).fill(/Test the login/.test(task) ? loggedIn : done)],
     atMoment,
@@ -76,6 +78,55 @@ test('the card shows what the model has saved by itself, and the rest is saved a
   expect(chat.saved()).toEqual(['Pay', 'My cart', 'Log in']);
   const [, mine, other] = chat.store.plans.keys();
   expect(findingsIn(chat)[1]?.savedPlanIdsByIndex).toEqual({ 0: mine, 1: other });
+});
+
+test('what was tested before is saved when the user says so, also if the model only claims to', async () => {
+  const chat = newChat();
+  await chat.send('Test the cart');
+  for (const claim of ['Saved.', 'It is saved already.']) {
+    chat.script(say(claim));
+    await chat.send('Good. Make it a plan');
+    expect(chat.saved()).toEqual(['Pay']);
+    expect(chat.store.messages.at(-1)?.text).toBe(claim);
+  }
+  const [id] = chat.store.plans.keys();
+  expect(findingsIn(chat)[0]?.savedPlanIdsByIndex).toEqual({ 0: id });
+});
+
+test('plans that begin alike are each saved', async () => {
+  const way = ['Open https://shop.test', 'Log in as Ada', 'Open the settings'];
+  const planOf = (title: string) => {
+    const look = {
+      type: 'verify',
+      text: 'Look',
+      criteria: [{ check: `The ${title} is kept`, strict: true }],
+    };
+    return {
+      title,
+      steps: [...way, `Change the ${title}`].map(text => ({ type: 'action', text })).concat(look as never),
+    };
+  };
+  const chat = newCoordinator({
+    question: prompt =>
+      prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC SAVE_PLAN') : undefined,
+    explorer(task) {
+      const title = /User request:\n.*language/.test(task) ? 'language' : 'time zone';
+      const draft = { status: 'done', summary: 'It works.', draftTestCase: planOf(title) };
+      return [...WORK, ...Array(3).fill(callTool('assistant_v2_report', draft))];
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the language');
+  chat.store.plans.clear();
+  const test = (label: string) =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `Test the ${label}` });
+  chat.script(
+    test('language'),
+    test('time zone'),
+    callTool('save_test_plan', planOf('language')),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test language and time zone, and make each a plan');
+  expect([...chat.store.plans.values()].map(({ title }) => title)).toEqual(['language', 'time zone']);
 });
 
 test('it is saved also when the test was stopped and goes on', async () => {
