@@ -11,7 +11,8 @@ export function issueFromCard(
   reported: ReportedIssue,
   { projectId, sessionId, seenAt = Date.now() }: { projectId: string; sessionId: string; seenAt?: number },
 ): IssueRecord {
-  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps, url = '' } = reported;
+  const { id, title, description, hasScreenshot, screenshotUrl, evidence, repro_steps } = reported;
+  const { category = 'ux', url = '' } = reported;
   return {
     id,
     projectId,
@@ -19,7 +20,7 @@ export function issueFromCard(
     title,
     description,
     severity: severityOf(reported),
-    category: 'ux',
+    category,
     confidence: 0,
     reproSteps: repro_steps,
     hasScreenshot,

@@ -23,13 +23,26 @@ export const withdrawn = (issue: IssueRecord): IssueRecord =>
     ? { ...issue, status: 'dismissed', dismissedAt: 0, updatedAt: Date.now() }
     : issue;
 
-/** By the user, and not taken back by its agent, who was wrong about one moment. */
-export const isCalledRight = ({ status, dismissedAt }: IssueRecord): boolean =>
-  status === 'dismissed' && dismissedAt !== 0;
+/** Its agent was wrong about one moment, or its message is gone. Whoever reports the same has found something new. */
+export const isTakenBack = ({ status, dismissedAt }: IssueRecord): boolean =>
+  status === 'dismissed' && dismissedAt === 0;
+
+/** By the user. */
+export const isCalledRight = (issue: IssueRecord): boolean =>
+  issue.status === 'dismissed' && !isTakenBack(issue);
 
 /** Whether it also settles what was seen at that time: a mended defect that shows again is news, and what is none stays none. */
 export const settlesSighting = (issue: IssueRecord, seenAt: number): boolean =>
   isCalledRight(issue) || (issue.status === 'resolved' && (issue.resolvedAt ?? 0) >= seenAt);
+
+/** Neither it nor another record of its defect has been settled since it was seen. */
+export const isOpen = (issue: IssueRecord, stored: readonly IssueRecord[]): boolean =>
+  !isSettled(issue) &&
+  !stored.some(
+    other =>
+      settlesSighting(other, issue.detectedAt) &&
+      isOfDefect({ ...issue, repro_steps: issue.reproSteps }, other),
+  );
 
 type Changes = Partial<Record<IssueStatus, IssueStatus>>;
 

@@ -55,7 +55,7 @@ const issue = {
 };
 
 /** Agrees with what the rules hold against a claim, and sees nothing else. */
-const agreeingJudge = fakeModel(async ({ prompt }) => {
+const agree = async ({ prompt }: { prompt: unknown }) => {
   const question = JSON.stringify(prompt);
   const verdict = question.includes('can be right')
     ? 'is refuted'
@@ -63,7 +63,8 @@ const agreeingJudge = fakeModel(async ({ prompt }) => {
       ? 'refuted'
       : 'stands';
   return modelAnswer(callTool('return_answer', { verdict }));
-});
+};
+const agreeingJudge = fakeModel(agree);
 /** The second voice sees no picture, and would confirm that something was on no page. */
 const clearingJudge = fakeModel(async ({ prompt }) => {
   const isSecond = JSON.stringify(prompt).includes('can be right');
@@ -160,6 +161,44 @@ test.each<[string, string, object, World]>([
     instruction: expect.stringMatching(/\w{3}/),
   });
   expect([issues, messages]).toEqual([[], []]);
+});
+
+test.each([
+  ['stands', {}, { status: 'pending', evidence: expect.not.objectContaining({ isUnweighed: true }) }, 1],
+  ['falls', RIGHT_SUM, { status: 'dismissed', dismissedAt: 0 }, 0],
+])('a report is shown before its judge has spoken, and then it %s', async (_, claim, filed, count) => {
+  const verdict = Promise.withResolvers<void>();
+  const judge = fakeModel(async request => {
+    await verdict.promise;
+    return agree(request);
+  });
+  const { report, runtime, issues, messages } = newExplorer({ judge });
+  const reported = report({ ...issue, ...claim });
+  await expect.poll(() => messages.length).toBe(1);
+  expect(issues).toMatchObject([{ status: 'pending', evidence: { isUnweighed: true } }]);
+  verdict.resolve();
+  await reported;
+  expect(issues).toMatchObject([filed]);
+  expect(runtime.turn.reportedIssues).toHaveLength(count);
+  // No second card.
+  expect(new Set(messages.map(({ id }) => id)).size).toBe(1);
+});
+
+test('a report outlives a stop that comes while its page still loads', async () => {
+  const look = Promise.withResolvers<EnvState>();
+  const url = 'https://shop.test/cart';
+  const { report, runtime, issues } = newExplorer({
+    deps: {
+      computerUseService: { invoke: () => look.promise },
+      chatRepo: { listMessages: async () => [{ id: 'step', url }] },
+    },
+  });
+  const reported = report(issue);
+  await expect.poll(() => issues.length).toBe(1);
+  Object.assign(runtime, { isRunning: false });
+  look.reject(new Error('Stopped'));
+  await expect(reported).rejects.toThrow('Stopped');
+  expect(issues).toMatchObject([{ status: 'pending', url, evidence: { isUnweighed: true } }]);
 });
 
 test('rules alone refuse nothing', async () => {
@@ -327,10 +366,13 @@ test('an issue has the address of the page that shows it, also when the agent ha
   await report({ ...issue, description: 'After "Save" the invoice shows "Total €12.30".' });
   await report({ ...issue, title: 'Slow', description: 'After "Save" it took long.' });
   await report({ ...issue, title: 'Dead button', description: 'Nothing happens on "Pay".' });
+  const page = 'https://shop.test/invoice/';
+  await report({ ...issue, title: 'No date', description: 'Nobody knows when to pay.', page });
   expect(issues.map(({ url }) => url.replace('https://shop.test/', ''))).toEqual([
     'invoice',
     'cart',
     'products/1',
+    'invoice',
   ]);
 });
 
@@ -428,6 +470,21 @@ test.each<[string, Partial<IssueRecord>, object, string]>([
   expect(issuesLikelyDuplicate(first!, last!)).toBe(title === first?.title);
 });
 
+test.each([
+  ['the same defect, with other amounts', 1, {}, 'The total is 12 instead of 10'],
+  ['another defect', 0, {}, 'Der Gesamtbetrag stimmt nicht'],
+  ['nothing at all', undefined, {}, 'Der Gesamtbetrag stimmt nicht'],
+  ['one that is mended', 1, { status: 'resolved' }, 'Der Gesamtbetrag stimmt nicht'],
+  ['one of another page', 1, { url: 'https://shop.test/orders' }, 'Der Gesamtbetrag stimmt nicht'],
+])('an agent that does not know what others have filed has met %s', async (_, same, known, title) => {
+  const judge = fakeModel(async () => modelAnswer(callTool('return_answer', { verdict: 'stands', same })));
+  const explorer = newExplorer({ judge });
+  const other = { ...issue, id: 'issue_1', status: 'draft', url: 'https://shop.test/cart', ...known };
+  explorer.issues.push({ ...other, title: 'The total is 12 instead of 10' } as IssueRecord);
+  await explorer.report({ ...issue, title: 'Der Gesamtbetrag stimmt nicht' });
+  expect(explorer.issues.map(({ title }) => title)).toEqual(['The total is 12 instead of 10', title]);
+});
+
 test('an agent meets one fault on two pages, and both can be told apart, also when it corrects itself', async () => {
   const page = { url: 'https://shop.test/cart', aiSnapshot: SHOP, screenshot: '' };
   const { report, issues } = newExplorer({ deps: { computerUseService: { invoke: async () => page } } });
@@ -442,6 +499,14 @@ test('an agent meets one fault on two pages, and both can be told apart, also wh
     ['Wrong total', 'high'],
     ['Wrong total (/cart#/invoice/…)', 'low'],
   ]);
+});
+
+test('a report that was taken back leaves its title to the next one', async () => {
+  const { report, issues } = newExplorer({});
+  const withdrawn = { id: 'old', status: 'dismissed', dismissedAt: 0, url: 'https://shop.test/orders' };
+  issues.push({ ...issue, ...withdrawn } as IssueRecord);
+  await report(issue);
+  expect(issues.map(({ title }) => title)).toEqual([issue.title, issue.title]);
 });
 
 test('a click that hangs the page is told as its doing, with the picture from before', async () => {

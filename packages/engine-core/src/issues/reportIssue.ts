@@ -4,13 +4,16 @@ import {
   type IssueEvidence,
   type IssueEvidenceAction,
   type IssueRecord,
+  layoutAt,
   newId,
 } from '@zorvanta/shared-types';
+import type { EnvState } from '../contracts/browserService.ts';
 import type { ReportedIssue } from '../contracts/explorer.ts';
 import type { EvidenceAction, ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { namesOf } from '../evidence/claims/interactions.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
+import { within } from '../ground/abort.ts';
 import { messageHostOf, postModelMessage } from '../ground/postMessage.ts';
 import { wordsOnly } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
@@ -18,11 +21,13 @@ import { reportIssue } from '../tools/agentToolDefs.ts';
 import { readToolArgs } from '../tools/readToolArgs.ts';
 import { lookAtPage } from './issueCapture.ts';
 import type { IssueHost } from './issueHost.ts';
-import { weighReport } from './issueRejection.ts';
-import { isOfDefect, isSettled } from './oneDefect.ts';
+import { type Weighed, weighReport } from './issueRejection.ts';
+import { isOfDefect, isSettled, isTakenBack } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
+import { titleOfSame } from './sameDefect.ts';
 import { areOfDifferentPages, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
 import { whereItShows } from './whereItShows.ts';
+import { withdrawIssues } from './withdrawIssues.ts';
 
 export type IssueArgs = Pick<
   IssueRecord,
@@ -38,12 +43,23 @@ export interface IssueDetails {
 export interface RecordIssueOptions extends IssueDetails {
   session: ChatSession;
   evidenceActions: EvidenceAction[];
+  /** It has the title of another report about the same defect. */
+  isKnown?: boolean;
   /** Base64. */
   screenshotBase64?: string;
   /** Address of the page that shows the defect. */
   screenshotUrl?: string;
   /** What the chat shows in place of the issue's own fields. */
   chatActionArgs?: Record<string, unknown>;
+  /** Of the message that tells of it. The same one again takes the place of the first. */
+  messageId?: string;
+}
+
+interface Judged extends Pick<Weighed, 'isUnweighed'> {
+  /** As it was when the report was judged. */
+  page?: EnvState;
+  /** Under which others have filed it. */
+  title?: string;
 }
 
 export async function handleReportIssue(
@@ -61,32 +77,54 @@ export async function handleReportIssue(
     noteRefusal(runtime, call.args, refusal);
     return reject(refusal);
   }
-  const page = await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: true });
-  const { refusal, isUnweighed, doubt } = await weighReport(runtime, args, context, page);
+  const messageId = newId('msg');
+  const file = async ({ page, title, isUnweighed }: Judged) => {
+    const { url, picture } = await whereItShows(runtime, session, args, page);
+    const evidenceActions = runtime.loopEvidence.actionsOnScreen(url);
+    // Without any, nobody could repeat it.
+    const isUnexplained = !args.reproSteps.some(step => step.trim());
+    const done = isUnexplained && {
+      reproSteps: runtime.secrets.hideIn(evidenceActions.flatMap(({ intent }) => intent ?? [])),
+    };
+    const known = title && { title };
+    return recordIssue(
+      runtime,
+      { ...args, ...done, ...corrected, ...known, confidence: Math.min(Math.max(args.confidence, 0), 1) },
+      {
+        ...details,
+        isKnown: known !== undefined,
+        evidence: { ...details.evidence, ...(isUnweighed && { isUnweighed }) },
+        session,
+        evidenceActions,
+        screenshotBase64: runtime.loopEvidence.pictureBeforeLoss ?? picture,
+        screenshotUrl: url,
+        chatActionArgs: { ...call.args, ...done, ...corrected, ...known },
+        messageId,
+      },
+    );
+  };
+  const judge = async () => {
+    // A page may go on for seconds, and a judge may think for as long.
+    const page = await lookAtPage(runtime, session, { fullSnapshot: true, afterLoading: true });
+    const [weighed, title] = await Promise.all([
+      weighReport(runtime, args, context, page),
+      titleOfSame(runtime, session.projectId, args, page?.url ?? ''),
+    ]);
+    return { ...weighed, page, title };
+  };
+  const judging = judge();
+  // The page of a run has no card that could go again.
+  const isLate = !details.place && !(await within(PATIENCE_MS, judging));
+  const early =
+    isLate && (await isNews(runtime, session, args)) ? await file({ isUnweighed: true }) : undefined;
+  const judged = await judging;
+  const { refusal, doubt, title } = judged;
+  if (early && (refusal || title)) await takeBack(runtime, session, early, messageId);
   if (refusal) {
     noteRefusal(runtime, args, refusal);
     return reject(refusal);
   }
-  const { url, picture } = page ? await whereItShows(runtime, session, args, page) : {};
-  const evidenceActions = runtime.loopEvidence.actionsOnScreen(url);
-  // Without any, nobody could repeat it.
-  const isUnexplained = !args.reproSteps.some(step => step.trim());
-  const done = isUnexplained && {
-    reproSteps: runtime.secrets.hideIn(evidenceActions.flatMap(({ intent }) => intent ?? [])),
-  };
-  const issue = await recordIssue(
-    runtime,
-    { ...args, ...done, ...corrected, confidence: Math.min(Math.max(args.confidence, 0), 1) },
-    {
-      ...details,
-      ...(isUnweighed && { evidence: { ...details.evidence, isUnweighed } }),
-      session,
-      evidenceActions,
-      screenshotBase64: runtime.loopEvidence.pictureBeforeLoss ?? picture,
-      screenshotUrl: url,
-      chatActionArgs: { ...call.args, ...done, ...corrected },
-    },
-  );
+  const issue = await file(judged);
   settleRefusals(runtime, args);
   const note =
     doubt &&
@@ -95,6 +133,30 @@ export async function handleReportIssue(
     ...answer({ status: 'reported', issueId: issue.id, ...(note && { note }) }),
     finding: issue.title,
   };
+}
+
+/** What an agent files is shown within a second, and outlives a stop or a closed window while it is judged. */
+const PATIENCE_MS = 700;
+
+/** What is known stands there already, and what was taken back once is not shown in a hurry. */
+async function isNews(
+  { baseDeps }: IssueHost,
+  { projectId }: ChatSession,
+  args: IssueArgs,
+): Promise<boolean> {
+  const stored = await baseDeps.issuesRepo.list(projectId).catch(() => []);
+  return !stored.some(issue => haveSameTitle(issue, args));
+}
+
+async function takeBack(
+  runtime: IssueHost,
+  session: ChatSession,
+  { id: issueId }: IssueRecord,
+  messageId: string,
+): Promise<void> {
+  await withdrawIssues(runtime, session, [issueId]);
+  const message = { text: '', actionName: 'report_issue', actionArgs: { issueId, isWithdrawn: true } };
+  await postModelMessage(messageHostOf(runtime, session), message, messageId);
 }
 
 const reject = ({ reason, instruction }: Refutation): ToolCallResult =>
@@ -126,16 +188,18 @@ export async function recordIssue(
   options: RecordIssueOptions,
 ): Promise<IssueRecord> {
   const { session, evidenceActions, screenshotBase64, screenshotUrl: url = '', chatActionArgs } = options;
-  const { place, evidence: measured } = options;
+  const { place, evidence: measured, isKnown, messageId } = options;
   const { description, severity, category, confidence, reproSteps } = args;
   const { issuesRepo, isChildAgent } = runtime.baseDeps;
   const isRun = place?.detectedInRunId !== undefined;
   const { reportedIssues } = runtime.turn;
-  const { known, title } = await identify(runtime, session, args, { evidenceActions, url, isRun });
+  const { known, title } = await identify(runtime, session, args, { evidenceActions, url, isRun, isKnown });
   const id = known?.id ?? newId('issue');
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
   const actions = evidenceActions.map(storedPart);
+  const { platform, screenWidth } = session.config;
+  const layout = platform === 'mobile' ? undefined : layoutAt(runtime.loopEvidence.width ?? screenWidth);
   const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,
@@ -147,8 +211,13 @@ export async function recordIssue(
     // Until the user has judged it, it belongs to the chat that has found it.
     detectedInSessionId: isUnjudged(found) ? found.detectedInSessionId : session.id,
     ...place,
-    ...((actions.length > 0 || measured) && {
-      evidence: { capturedAt: now, actions: runtime.secrets.hideIn(actions), ...measured },
+    ...((actions.length > 0 || measured || layout) && {
+      evidence: {
+        capturedAt: now,
+        actions: runtime.secrets.hideIn(actions),
+        ...measured,
+        ...(layout && { layout }),
+      },
     }),
   });
   const store = async (issue: IssueRecord): Promise<IssueRecord> => {
@@ -183,11 +252,12 @@ export async function recordIssue(
   if (earlier >= 0) reportedIssues.splice(earlier, 1);
   reportedIssues.push(toReportedIssue(issue));
   const shown = chatActionArgs ?? { description, severity, category, confidence, reproSteps };
-  await postModelMessage(messageHostOf(runtime, session), {
+  const message = {
     text: '',
     actionName: 'report_issue',
     actionArgs: { ...shown, title, issueId: id, evidence, screenshotUrl },
-  });
+  };
+  await postModelMessage(messageHostOf(runtime, session), message, messageId);
   return issue;
 }
 
@@ -197,6 +267,7 @@ interface Sighting {
   evidenceActions: EvidenceAction[];
   url: string;
   isRun: boolean;
+  isKnown?: boolean;
 }
 
 /**
@@ -208,7 +279,7 @@ async function identify(
   { baseDeps, turn }: IssueHost,
   { projectId }: ChatSession,
   args: IssueArgs,
-  { evidenceActions, url, isRun }: Sighting,
+  { evidenceActions, url, isRun, isKnown }: Sighting,
 ): Promise<{ known?: IssueRecord; title: string }> {
   const stored = await baseDeps.issuesRepo.list(projectId).catch(() => []);
   const evidence = { capturedAt: 0, actions: evidenceActions };
@@ -218,8 +289,9 @@ async function identify(
   // What the report is about, as far as one can tell: the steps before the last one only lead there.
   const ending = { ...args, reproSteps: args.reproSteps.slice(-1) };
   const control = evidenceActions.flatMap(controlsOf).findLast(name => tellsOf(ending, name));
-  const namesakes = stored.filter(issue => haveSameTitle(issue, args));
+  const namesakes = stored.filter(issue => haveSameTitle(issue, args) && !isTakenBack(issue));
   const isTaken =
+    !isKnown &&
     namesakes.length > 0 &&
     namesakes.every(issue => !isOfDefect(seen, issue) || (control && !tellsOf(issue, control)));
   const isHere = namesakes.some(issue => !areOfDifferentPages(seen, toReportedIssue(issue)));
@@ -242,11 +314,13 @@ const controlsOf = (action: EvidenceAction): string[] =>
   action.clickTarget?.tag === 'a' ? [] : namesOf(action);
 
 export function toReportedIssue(issue: IssueRecord): ReportedIssue {
-  const { id, title, severity, description, reproSteps, hasScreenshot, screenshotUrl, evidence, url } = issue;
+  const { id, title, severity, category, description, reproSteps, hasScreenshot } = issue;
+  const { screenshotUrl, evidence, url } = issue;
   return {
     id,
     title,
     severity,
+    category,
     description,
     repro_steps: reproSteps,
     hasScreenshot,

@@ -129,6 +129,16 @@ test.each<[string, ReportedIssue[], number]>([
     2,
   ],
   [
+    'two controls whose code fails in the same way',
+    ['Export', 'Print'].map(title => {
+      const pageErrors = [{ name: 'TypeError', message: 'rows is undefined' }];
+      const action = { timestamp: 0, toolName: 'click_at', events: { pageErrors } };
+      const evidence = { capturedAt: 0, actions: [action] };
+      return issue(`${title} does nothing`, 'The console says "rows is undefined".', { evidence });
+    }),
+    2,
+  ],
+  [
     'one title and one account for two pages',
     ['profile', 'billing'].map(page =>
       issue('Save does nothing', 'What was changed is lost after a reload.', {

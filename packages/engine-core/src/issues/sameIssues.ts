@@ -12,7 +12,9 @@ import { isUnweighed } from './unweighed.ts';
 export const isSevere = ({ severity }: ReportedIssue): boolean =>
   severityRank(severity) >= severityRank('high');
 
-export const isBlocker = (issue: ReportedIssue): boolean => isSevere(issue) && !isUnweighed(issue);
+/** That a network or somebody else's service has failed is no fault of the app. */
+export const isBlocker = (issue: ReportedIssue): boolean =>
+  isSevere(issue) && !isUnweighed(issue) && issue.category !== 'environment';
 
 export const worstFirst = <Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] =>
   issues.toSorted((one, other) => severityRank(other.severity) - severityRank(one.severity));
@@ -129,7 +131,9 @@ function tellOfOneFailure(one: ReportedIssue, other: ReportedIssue): boolean {
   );
 }
 
-const eventsOf = ({ evidence }: ReportedIssue) => evidence?.actions.map(({ events }) => events) ?? [];
+/** Any number of defects may end in "Cannot read properties of undefined", so errors of a page tell nothing here. */
+const eventsOf = ({ evidence }: ReportedIssue) =>
+  evidence?.actions.map(({ events }) => events && { recentWrites: events.recentWrites }) ?? [];
 
 /** The weightier issue with what the other one has more of. */
 function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {

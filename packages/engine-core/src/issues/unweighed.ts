@@ -4,8 +4,9 @@ import type { ReportedIssue } from '../contracts/explorer.ts';
 export const isUnweighed = ({ evidence }: Pick<ReportedIssue, 'evidence'>): boolean =>
   evidence?.isUnweighed === true;
 
+/** Also read while a judge is still at it. */
 const NOT_COMPARED =
-  'Nobody has compared this report with what the pages showed, because the model gave no answer. Look at it yourself.';
+  'Nobody has compared this report with what the pages showed yet. Look at it yourself before you confirm it.';
 
 /** For whoever decides on it. */
 export const withDoubtNoted = <Issue extends Pick<ReportedIssue, 'evidence' | 'description'>>(

@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { EnvState } from '../contracts/browserService.ts';
 import { namesOf } from '../evidence/claims/interactions.ts';
+import { pageKey } from '../reading/urls.ts';
 import { quotesIn, wordsOnly } from '../reading/words.ts';
 import type { IssueHost } from './issueHost.ts';
 import { failureToldIn } from './toldFailures.ts';
@@ -20,18 +21,22 @@ interface Place {
 export async function whereItShows(
   runtime: IssueHost,
   { id: sessionId, projectId }: ChatSession,
-  { title, description = '' }: { title: string; description?: string },
-  page: Page,
+  { title, description = '', page: told = '' }: { title: string; description?: string; page?: string },
+  /** Absent when nobody could look, or has not yet: then the agent's latest step will do. */
+  page?: Page,
 ): Promise<Place> {
-  const here = { url: page.url, picture: page.screenshot };
   const messages = await runtime.baseDeps.chatRepo.listMessages(sessionId).catch(() => []);
   const steps = messages.filter(({ url }) => url).reverse();
   const report = `${title}\n${description}`;
   const failed = runtime.loopEvidence.actionsOfRun.findLast(({ events }) => failureToldIn(report, [events]));
-  const step = failed
+  const left = pageKey(told);
+  const isNamed = ({ url = '' }: ChatMessage) =>
+    left !== undefined && url !== page?.url && pageKey(url) === left;
+  const shown = failed
     ? steps.find(({ url }) => url === failed.url)
-    : stepThatShowsMore(runtime, report, steps, page);
-  if (!step || step.url === page.url) return here;
+    : (steps.find(isNamed) ?? stepThatShowsMore(runtime, report, steps, page));
+  const step = shown ?? (page ? undefined : steps[0]);
+  if (!step || step.url === page?.url) return { url: page?.url, picture: page?.screenshot };
   const { id: messageId } = step;
   const picture = await runtime.baseDeps.imageStorageService
     ?.get?.({ type: 'message', projectId, sessionId, messageId })
@@ -44,7 +49,7 @@ function stepThatShowsMore(
   { loopEvidence: { actionsOfRun } }: IssueHost,
   report: string,
   steps: readonly ChatMessage[],
-  { aiSnapshot = '' }: Page,
+  { aiSnapshot = '' }: Pick<Page, 'aiSnapshot'> = {},
 ): ChatMessage | undefined {
   // Controls and entries tell how the agent got there.
   const ways = new Set(actionsOfRun.flatMap(action => [...namesOf(action), wordsOnly(action.typed ?? '')]));

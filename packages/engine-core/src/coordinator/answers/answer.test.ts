@@ -1,5 +1,6 @@
 import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../ground/abort.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -108,7 +109,7 @@ test('issues that nobody has judged yet are known to whoever asks, also without 
   chat.script(say('One.'));
   await chat.ask('Can we release?');
   const told = JSON.stringify(chat.requests.at(-1)!.prompt.at(-1));
-  expect(told.match(/\[high\] [^\\]*/g)).toEqual(['[high] Wrong total, not confirmed yet']);
+  expect(told.match(/Wrong total[^\\]*/g)).toEqual(['Wrong total (high, not confirmed yet)']);
 });
 
 test('whoever asks whether the app can be released reads what that rests on, whatever the model says', async () => {
@@ -126,11 +127,48 @@ test('whoever asks whether the app can be released reads what that rests on, wha
   // Another chat may have found more since.
   const blocker = { id: 'i', title: 'Nobody can pay', severity: 'high', status: 'draft', reproSteps: [] };
   chat.store.issues.set('i', blocker as unknown as IssueRecord);
-  expect(await canWeShip()).toContain('[high] Nobody can pay');
+  expect(await canWeShip()).toContain('- Nobody can pay (high');
   // What was asked for last came to nothing.
   chat.script(say('I could not.'));
   await chat.ask('Test the login');
   expect(await canWeShip()).toContain('asked for "Test the login"');
+});
+
+test('so does whoever asks while agents are still at work', async () => {
+  const label = (text: string) => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC');
+  let answer: Promise<unknown> | undefined;
+  const chat: ReturnType<typeof newChat> = newChat(label, undefined, {
+    explorer: () => TESTED.toSpliced(3, 0, reportIssue),
+    async atMoment(name) {
+      if (name !== 'explorer' || chat.store.issues.size === 0) return;
+      chat.script(say('Yes, ship it.'));
+      answer ??= chat.ask('Can we ship?');
+      await Promise.race([answer, pause(1000)]);
+    },
+  });
+  await chat.ask('Test the cart');
+  const told = chat.store.messages.find(({ actionArgs }) => actionArgs?.answersAside)?.text;
+  expect(told).toMatch(/^Yes, ship it\..*no result of that yet.*The total is wrong \(high/s);
+});
+
+test('an answer beside the work ends its own question, and not the work', async () => {
+  const chat = newChat(() => 'QA_TASK_CONTINUATION');
+  const written = (text: string, timestamp: number) =>
+    ({ id: `m${timestamp}`, sessionId: 'chat', role: 'user', text, timestamp }) as const;
+  chat.store.messages.push(
+    written('Test the sign-up, but create no account', 1),
+    written('How far are you?', 2),
+    {
+      ...written('It has just begun.', 3),
+      role: 'model',
+      actionArgs: { answersAside: 2 },
+    },
+  );
+  await chat.ask('Use the name Bo');
+  const asked = chat.requests.map(({ prompt }) => JSON.stringify(prompt));
+  expect(asked.find(text => text.includes('exactly one token'))).toContain(
+    'nobody has finished:\\nTest the sign-up, but create no account\\n',
+  );
 });
 
 test('what nobody has tested is not called covered, whatever the lead agent has made of the card', async () => {

@@ -1,7 +1,8 @@
 // A reply in words: nobody tests anything for it.
-import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { isOfDefect, isSettled, settlesSighting } from '../../issues/oneDefect.ts';
+import { isOpen } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { generate } from '../../llm/modelClient.ts';
@@ -15,68 +16,76 @@ import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { withoutOpenCall } from '../conversation/openConversation.ts';
 import { askedInVain } from '../hearing/askedFor.ts';
 import { isScopeOutRequest } from '../hearing/scopeOut.ts';
-import type { AnswerMode } from '../hearing/wish.ts';
+import type { WishOf } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
 import { buildBoundaryRefusal, buildSafeCapabilitySummary } from './capability.ts';
-import { currentResult } from './currentResult.ts';
+import { type CurrentResult, currentResult } from './currentResult.ts';
 import { PRODUCT_INFO } from './productInfo.ts';
+
+/** What is known of the app, as things stand now. */
+interface Records {
+  result: CurrentResult;
+  /** Each defect once, the worst first. */
+  issues: readonly string[];
+  runs: readonly ChildState[];
+}
+
+interface Answering extends Pick<WishOf<'answer'>, 'mode' | 'asksForVerdict'> {
+  /** What agents do meanwhile. Then the question stands in no conversation. */
+  work?: string;
+}
 
 /** The question stands in the conversation already. */
 export async function startAnswerTurn(
   runtime: LeadAgent,
   session: ChatSession,
   text: string,
-  mode: AnswerMode,
+  answering: Answering,
 ): Promise<void> {
-  await emitCoordinatorMessage(runtime, session, await answerWords(runtime, session, text, mode));
-}
-
-/** People release by the answer, and a model is quick to say yes: what it rests on stands below. */
-export async function tellLatestVerdict(runtime: LeadAgent, session: ChatSession): Promise<void> {
-  const { forUser: latest } = await currentResult(runtime, session);
-  const issues = await listOpenIssues(runtime, session);
-  // A click on "Re-test issue" names it in its own way.
-  const open = askedInVain(runtime).replace(/^\[retest:\S+\] /gm, '');
-  const runs = await latestRuns(runtime, session);
-  const words = [
-    ...(latest || runtime.turn.earlierRuns.length === 0
-      ? [latest ?? 'Nothing has been tested in this chat yet.']
-      : []),
-    ...(runs.length > 0 ? [describeRuns(runs)] : []),
-    ...(latest && open ? [`You have since asked for "${open}", and there is no result of that yet.`] : []),
-    ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
-  ];
-  await emitCoordinatorMessage(runtime, session, words.join('\n\n'));
-}
-
-/** `work` is what agents do meanwhile. Then the question stands in no conversation. */
-export function answerWords(
-  runtime: LeadAgent,
-  session: ChatSession,
-  text: string,
-  mode: AnswerMode,
-  work?: string,
-): Promise<string> {
-  const situation = work && `THE USER'S MESSAGE:\n${text}\n\n${work}`;
-  switch (mode) {
-    case 'trace':
-      return answerAboutChat(runtime, session, situation);
-    case 'safe_summary':
-      return answerAboutProduct(runtime, session, text, situation);
-    case 'boundary_refusal':
-      return buildBoundaryRefusal(runtime, session, text);
+  for (const words of await answerWords(runtime, session, text, answering)) {
+    await emitCoordinatorMessage(runtime, session, words);
   }
 }
 
-const NOTHING_KNOWN = 'I cannot tell that from this chat. If it can be tested, ask me to test it.';
-
-const answerAboutChat = async (
+/** People release by the answer, and a model is quick to say yes: what it rests on comes behind it. */
+export async function answerWords(
   runtime: LeadAgent,
   session: ChatSession,
-  situation: string | undefined,
-): Promise<string> =>
-  (await answerFromKnowledge(runtime, session, situation)) ||
-  ((await currentResult(runtime, session)).forUser ?? NOTHING_KNOWN);
+  text: string,
+  { mode, asksForVerdict, work }: Answering,
+): Promise<string[]> {
+  const situation = work && `THE USER'S MESSAGE:\n${text}\n\n${work}`;
+  switch (mode) {
+    case 'trace': {
+      const records = await readRecords(runtime, session);
+      const answer = await answerFromKnowledge(runtime, session, { situation, records, asksForVerdict });
+      return [
+        answer || (records.result.forUser ?? NOTHING_KNOWN),
+        ...(asksForVerdict ? [tellRecords(runtime, records)] : []),
+      ];
+    }
+    case 'safe_summary':
+      return [await answerAboutProduct(runtime, session, text, situation)];
+    case 'boundary_refusal':
+      return [await buildBoundaryRefusal(runtime, session, text)];
+  }
+}
+
+function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, runs }: Records): string {
+  // A click on "Re-test issue" names it in its own way.
+  const open = askedInVain(runtime).replace(/^\[retest:\S+\] /gm, '');
+  const results = [
+    ...(latest ? [latest] : []),
+    ...(runs.length > 0 ? [describeRuns(runs)] : []),
+    ...(open ? [`You have asked for "${open}", and there is no result of that yet.`] : []),
+  ];
+  return [
+    ...(results.length > 0 ? results : ['Nothing has been tested in this chat yet.']),
+    ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
+  ].join('\n\n');
+}
+
+const NOTHING_KNOWN = 'I cannot tell that from this chat. If it can be tested, ask me to test it.';
 
 async function answerAboutProduct(
   runtime: LeadAgent,
@@ -88,7 +97,8 @@ async function answerAboutProduct(
   if (isScopeOutRequest(text)) return summary;
   try {
     const publicPages = await readPublicPages(runtime);
-    return (await answerFromKnowledge(runtime, session, situation, publicPages)) || summary;
+    const records = await readRecords(runtime, session);
+    return (await answerFromKnowledge(runtime, session, { situation, records, publicPages })) || summary;
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     runtime.log('error', 'CoordinatorRuntime', 'safe_summary_llm_failed', { error: messageOf(error) });
@@ -120,6 +130,14 @@ const HOW_TO_ANSWER = `\
 - Tell what this conversation and the records below say, as exactly as they do. If they do not tell, say so.
 - Whether something is fine or can be released follows from its verdict, its open issues and what was not tested, and never from a summary alone.
 - If something would have to be tested first, say what the user could write to have that done.`;
+const RECORDS_FOLLOW =
+  '- Below your words the user reads the latest result and the list of all open issues. Say in a sentence or two what follows from them, and do not list them again.';
+
+interface Knowledge extends Pick<Answering, 'asksForVerdict'> {
+  situation?: string;
+  records: Records;
+  publicPages?: string | null;
+}
 
 /**
  * One call knows both the chat and the product, since questions touch on both. The instruction comes last, so that the
@@ -128,14 +146,13 @@ const HOW_TO_ANSWER = `\
 async function answerFromKnowledge(
   runtime: LeadAgent,
   session: ChatSession,
-  situation: string | undefined,
-  publicPages: string | null = null,
+  { situation, records, publicPages, asksForVerdict }: Knowledge,
 ): Promise<string> {
   const { model, turn, conversationTrace, systemPromptText } = runtime;
   const occasion = situation ? OTHERS_WORK : NOBODY_WORKS;
   const instruction = [
-    `${occasion}\n${HOW_TO_ANSWER}`,
-    ...(await collectRecords(runtime, session)),
+    [occasion, HOW_TO_ANSWER, ...(asksForVerdict ? [RECORDS_FOLLOW] : [])].join('\n'),
+    ...(await describeKnowledge(runtime, session, records)),
     `PRODUCT CONTEXT:\n${PRODUCT_INFO}`,
     ...(publicPages ? [`THE PRODUCT'S PUBLIC PAGES:\n${publicPages}`] : []),
     ...(situation ? [situation] : []),
@@ -162,13 +179,14 @@ async function answerFromKnowledge(
   return answer.text.trim();
 }
 
-async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise<string[]> {
+async function describeKnowledge(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { result: { forModel: latest }, issues, runs }: Records,
+): Promise<string[]> {
   const appMap = await runtime.baseDeps.appMapRepo?.get(session.projectId);
-  const { forModel: latest } = await currentResult(runtime, session);
   const earlier = await recallOtherChats(runtime, session, appMap);
   const decisions = decisionsOnLastCard(runtime) ?? [];
-  const issues = await listOpenIssues(runtime, session);
-  const runs = await latestRuns(runtime, session);
   return [
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
     ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${describeRuns(runs)}`] : []),
@@ -178,20 +196,21 @@ async function collectRecords(runtime: LeadAgent, session: ChatSession): Promise
   ];
 }
 
+async function readRecords(runtime: LeadAgent, session: ChatSession): Promise<Records> {
+  const stored = await runtime.baseDeps.issuesRepo.list(session.projectId);
+  return {
+    result: await currentResult(runtime, stored),
+    issues: describeOpen(stored),
+    runs: await latestRuns(runtime, session),
+  };
+}
+
 /** Each defect once, as on a findings card, and nothing that the user has dismissed or that is mended. */
-async function listOpenIssues({ baseDeps }: LeadAgent, { projectId }: ChatSession): Promise<string[]> {
-  const stored = await baseDeps.issuesRepo.list(projectId);
-  const settled = stored.filter(isSettled);
-  const open = stored.filter(
-    issue =>
-      !isSettled(issue) &&
-      !settled.some(
-        other => settlesSighting(other, issue.detectedAt) && isOfDefect(toReportedIssue(other), issue),
-      ),
-  );
+function describeOpen(stored: readonly IssueRecord[]): string[] {
+  const open = stored.filter(issue => isOpen(issue, stored));
   const seen = open.map(issue => ({ ...toReportedIssue(issue), status: issue.status }));
-  return worstFirst(dedupeReportedIssues(seen)).map(
-    ({ severity, title, url, status }) =>
-      `- [${severity}] ${title}${url ? ` (at ${url})` : ''}${status === 'confirmed' ? '' : ', not confirmed yet'}`,
-  );
+  return worstFirst(dedupeReportedIssues(seen)).map(({ severity, title, url, status }) => {
+    const details = [severity, url && `at ${url}`, status !== 'confirmed' && 'not confirmed yet'];
+    return `- ${title} (${details.filter(Boolean).join(', ')})`;
+  });
 }

@@ -11,6 +11,7 @@ import { addRemark, asksUser } from '../conversation/openConversation.ts';
 import { type Classification, classifyTurnIntentAndScope } from '../hearing/classifier.ts';
 import { asksToGoOn } from '../hearing/goOn.ts';
 import { isStopReply } from '../hearing/stopReply.ts';
+import { leftPlaces, readAddresses } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { answerWords } from './answer.ts';
 import { NO_INTERNALS } from './capability.ts';
@@ -67,26 +68,35 @@ async function answerQuestion(
   session: ChatSession,
   text: string,
 ): Promise<string | undefined> {
-  const { turn } = runtime;
-  const { intent, answerMode, forbidden }: Classification = asksToGoOn(text)
+  const { turn, baseDeps } = runtime;
+  // The turn may have moved the chat since the message was written.
+  const now = (await baseDeps.chatRepo.getSession(session.id).catch(() => null)) ?? session;
+  const { intent, answerMode, forbidden, testsAt, asksForVerdict }: Classification = asksToGoOn(text)
     ? { intent: 'conversation' }
     : await classifyTurnIntentAndScope(runtime, {
         text,
         messages: turn.messages,
-        targetUrl: session.config.initialUrl,
-        otherAddresses: [],
+        targetUrl: now.config.initialUrl,
+        otherAddresses: readAddresses(runtime, now, text).others,
+        leftPlaces: leftPlaces(runtime, now.config),
         attachments: [],
         awaitsGoAhead: false,
         underWay: turn.goal,
       });
-  // "Never on the live site!", while they are there.
-  if (forbidden) return undefined;
+  // "Never on the live site!", while they are there, or "Sorry, it's on port 3001"
+  if (forbidden || testsAt) return undefined;
   switch (intent) {
     case 'internal_info_request':
       return NO_INTERNALS;
     case 'capability_question':
-    case 'conversation':
-      return answerWords(runtime, session, text, answerMode ?? 'trace', await describeWork(runtime));
+    case 'conversation': {
+      const answering = {
+        mode: answerMode ?? ('trace' as const),
+        asksForVerdict,
+        work: await describeWork(runtime),
+      };
+      return (await answerWords(runtime, session, text, answering)).join('\n\n');
+    }
     default:
       return undefined;
   }
@@ -117,7 +127,10 @@ function describeChild(
   if (status === 'pending') return `- ${label}: waits for a free place`;
   if (status === 'running') {
     const steps = messages.flatMap(({ actionArgs }) => textOf(actionArgs?.intent) || []).slice(-3);
-    const issues = messages.filter(({ actionName }) => actionName === 'report_issue');
+    // The card that the user saw of it is a copy, and stays when its agent has taken the report back.
+    const issues = messages.filter(
+      ({ role, actionName }) => role === 'model' && actionName === 'report_issue',
+    );
     const reported = issues.flatMap(({ actionArgs }) => textOf(actionArgs?.title) || []);
     return [
       `- ${label}: an agent has been testing it for ${inMinutes(startTime)}`,

@@ -1,6 +1,6 @@
 // What came of the latest test, as things stand now: a card tells of its own day, and since then its issues may have been
 // dismissed, deleted or mended, here or anywhere else.
-import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { isCalledRight, isOfDefect, settlesSighting } from '../../issues/oneDefect.ts';
 import { inSentences } from '../../reading/words.ts';
@@ -10,13 +10,16 @@ import { tellGone } from '../chat/issuesInWords.ts';
 import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
 
-interface CurrentResult {
+export interface CurrentResult {
   forUser?: string;
   forModel?: string;
 }
 
-export async function currentResult(runtime: LeadAgent, { projectId }: ChatSession): Promise<CurrentResult> {
-  const stored = await runtime.baseDeps.issuesRepo.list(projectId);
+/** `stored` are all issues of the project. */
+export async function currentResult(
+  runtime: LeadAgent,
+  stored: readonly IssueRecord[],
+): Promise<CurrentResult> {
   const deleted = await deletedIssues(runtime, issuesOnCards(runtime.turn), stored);
   const mended: string[] = [];
   const asOfNow = (message: ChatMessage): ChatMessage => {

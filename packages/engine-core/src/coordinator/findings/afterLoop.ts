@@ -110,11 +110,12 @@ export async function emitFindingsIfMissing(runtime: LeadAgent, session: ChatSes
 export async function tellIfNobodyTested(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn, conversationTrace } = runtime;
   const { text = '', actionName } = turn.lastWord ?? {};
-  if (!turn.asksForTest || turn.childStates.size > 0) return;
+  if (!(turn.asksForTest || turn.asksForRuns) || turn.childStates.size > 0) return;
   if (!text || actionName || awaitsReply(runtime) || extractNumberedMenu(text)) return;
   const request = conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined);
   const calls = conversationTrace.slice(request).flatMap(({ parts }) => parts.filter(isFunctionCallPart));
-  if (calls.some(({ functionCall }) => !ABOUT_TESTS.has(functionCall.name))) return;
+  // To look plans up runs none of them.
+  if (!turn.asksForRuns && calls.some(({ functionCall }) => !ABOUT_TESTS.has(functionCall.name))) return;
   await emitCoordinatorMessage(runtime, session, 'No agent has tested anything for this answer.');
 }
 const ABOUT_TESTS: ReadonlySet<string> = new Set(['spawn_agent', 'present_checkpoint', 'resolve_issue']);

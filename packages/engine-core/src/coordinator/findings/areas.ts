@@ -8,15 +8,13 @@ import { appAt } from '../../scope/navigationBoundary.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
-import { isSameSite } from '../hearing/targetAddress.ts';
-import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea, namingWordsKey } from '../project/areaNames.ts';
 import { isNoGap } from '../scoping/leftOut.ts';
 import { decisiveChildren, hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import type { AreaClaim, FindingsClaims } from './claims.ts';
 import { childDraftTestCases } from './drafts.ts';
-import { NOBODY_SENT, STOPPED, whatStoppedChild } from './notTested.ts';
+import { NOBODY_SENT, whatStoppedChild } from './notTested.ts';
 import { reviseDrafts } from './revision.ts';
 import { workBeganAt } from './sameWork.ts';
 
@@ -31,21 +29,18 @@ type UntestedArea = FindingsVerdict['not_tested'][number];
 
 /** `faultyRuns` are the ids of those runs of saved plans that filed an issue: their own records do not tell. */
 export function arrangeAreas(
-  runtime: LeadAgent,
+  turn: CoordinatorTurn,
   { areas, verdict }: FindingsClaims,
   faultyRuns: ReadonlySet<string>,
 ): CardAreas {
-  const { turn } = runtime;
-  const wanted = testersOf(turn).filter(child => !wasTakenBack(runtime, child));
+  // What these left undone, and is still wanted, is for the readers of the reports.
+  const wanted = testersOf(turn).filter(child => !wasGivenUp(child));
   const arrangement = assignClaims(decisiveChildren(wanted), areas);
   const untested = listUntested(turn, arrangement);
-  const ofOthers = arrangement.works
-    .filter(({ child }) => isOfOtherTask(turn, child))
-    .map(({ name }) => name);
   return {
     areas: describeAreas(turn, arrangement, faultyRuns),
     notTested: addClaimed(turn, untested, verdict.not_tested),
-    hasGaps: untested.some(({ area, reason }) => !isNoGap(reason) && !ofOthers.includes(area)),
+    hasGaps: untested.some(({ reason }) => !isNoGap(reason)),
   };
 }
 
@@ -56,31 +51,9 @@ export const testersOf = ({ childStates }: Pick<CoordinatorTurn, 'childStates'>)
 /** However it ended, the user has written on since: what it left undone is for others, or is not wanted any more. */
 export const wasGivenUp = (child: ChildState): boolean => child.isEarlier === true && !hasTested(child);
 
-/**
- * "No, only on staging" stops the test on production, and no card tells of a gap there. Whether its area was tested on staging
- * since is asked like that of all that was left over.
- */
-function wasTakenBack({ chat }: Pick<LeadAgent, 'chat'>, child: ChildState): boolean {
-  const { startTime, intent, result } = child;
-  const { moves = [], forbiddenPlaces = [] } = chat.unfinished ?? {};
-  const place =
-    intent?.area.startUrl ??
-    result?.visitedUrls?.[0] ??
-    // It had seen nothing yet.
-    moves.find(({ at }) => at >= startTime)?.initialUrl;
-  return (
-    wasGivenUp(child) && forbiddenPlaces.some(({ url, at }) => at >= startTime && isSameSite(url, place))
-  );
-}
-
 /** The user has asked for something else since. Whatever it had found by then stands in the chat. */
 export const isOfOtherTask = (turn: CoordinatorTurn, child: ChildState): boolean =>
   wasGivenUp(child) && child.startTime < workBeganAt(turn);
-
-export const reasonOf = (child: ChildState): string =>
-  wasGivenUp(child) && (child.status === 'interrupted' || child.status === 'failed')
-    ? STOPPED
-    : whatStoppedChild(child);
 
 // ---- Who tested what
 
@@ -210,9 +183,7 @@ function statusOf(child: ChildState, hasDefects: boolean, claim?: AreaClaim): Te
 
 const showsDefect = ({ result, run }: ChildState, faultyRuns: ReadonlySet<string>): boolean =>
   (run && (verdictOf(run) === 'fail' || faultyRuns.has(run.id))) ||
-  Boolean(
-    result?.issues.length || result?.observedControlMalfunctions?.length || result?.verificationConflict,
-  );
+  Boolean(result?.issues.length || result?.verificationConflict);
 
 function coverageOf(
   child: ChildState,
@@ -247,9 +218,8 @@ function listUntested(turn: CoordinatorTurn, { works, others, mayBeRenamed }: Ar
   return [
     ...works
       .map(({ name, child }) => ({ name, child: latestTry(turn, child) }))
-      // What was given up may go on under another name.
-      .filter(({ child }) => !hasTested(child) && (!wasGivenUp(child) || isOfOtherTask(turn, child)))
-      .map(({ name, child }) => ({ area: name, reason: reasonOf(child) })),
+      .filter(({ child }) => !hasTested(child))
+      .map(({ name, child }) => ({ area: name, reason: whatStoppedChild(child) })),
     ...[...turn.untestedAreas]
       .filter(([area]) => triesOf(turn, area).length === 0)
       .map(([area, reason]) => ({ area, reason })),

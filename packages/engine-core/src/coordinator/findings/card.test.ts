@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
 import { keepChildResult } from '../chat/unfinishedWork.ts';
 import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
@@ -232,8 +233,17 @@ test.each<[string, Case]>([
       children: [explorer('Search', stopped, { isEarlier: true, status: 'interrupted' }), explorer('Cart')],
       claims: allFine('Cart'),
       verdict: 'ship',
-      areas: { Cart: 'clean', Search: 'partial' },
-      notTested: ['Search: It was stopped, and not taken up again.'],
+      areas: { Cart: 'clean' },
+    },
+  ],
+  [
+    'an outside service that failed',
+    {
+      children: [explorer('Cart', { issues: [{ ...wrongTotal, category: 'environment' }] })],
+      claims: allFine('Cart'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'issues_found' },
+      issues: [wrongTotal.title],
     },
   ],
   [
@@ -367,14 +377,14 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
   const summary = 'The cart works. The discount code SAVE10 is not applied.';
   const coverage = [{ area: 'Cart', tested: ['Adds'], notTested: ['Dark mode', 'Gift wrapping'] }];
   const chat = newCoordinator({
-    question: (_, tool = '') =>
+    question: (prompt, tool = '') =>
       callTool(tool, {
         parts: [
           { part: 'Cart', takes: 'To add things', deeds: '[1]' },
           // Nothing of that number was recorded.
           { part: 'Gift wrapping', takes: 'To choose a paper', deeds: [99] },
         ],
-        faults: ['the discount code SAVE10 is not applied', 'The total is wrong.'],
+        faults: [faultIn(prompt, 'SAVE10')],
       }),
   });
   const { end, present } = await turnWith([explorer('Cart', { summary, coverage })], chat);
@@ -385,7 +395,6 @@ test('a fault or a gap that an agent tells of in words alone stands in the way o
     rationale: expect.stringMatching(/SAVE10 is not applied.*not tested: Gift wrapping\./),
     not_tested: [{ area: 'Gift wrapping' }],
   });
-  expect(verdict.rationale).not.toContain('The total is wrong');
   expect(tested_areas[0]?.coverage_not_tested).toEqual(['Dark mode', 'Gift wrapping']);
   await end();
 });
@@ -398,25 +407,31 @@ test('nobody has compared the work with the request who names no part of it', as
   await end();
 });
 
-test('an issue does not hide a fault that an agent tells of in words alone', async () => {
-  const summary = 'The cart works. The discount code SAVE10 is not applied.';
-  const question = (_: string, tool = '') =>
-    callTool(tool, { faults: [summary.slice(16)], parts: [{ part: 'Cart', takes: '', deeds: [1] }] });
+test('a fault that an agent tells of in words alone is filed for it, and stays known after other work', async () => {
+  const fault = 'The discount code SAVE10 is not applied';
+  const question = (prompt: string, tool = '') =>
+    callTool(tool, { faults: [faultIn(prompt, 'SAVE10')], parts: [{ part: 'Cart', takes: '', deeds: [1] }] });
   const small = { ...typo, title: 'Typo in the cart' };
+  const summary = `The cart works. ${fault}.`;
   const { chat, end, present } = await turnWith(
-    [explorer('Cart', { issues: [small], summary })],
-    newCoordinator({ question }),
+    [explorer('Cart', { issues: [small], summary, moves: ['change the view to 390x844'] })],
+    newCoordinator({ question, config: { screenWidth: 1440 } }),
   );
   await present(allFine('Cart'));
   await end();
-  // The user may dismiss the issue, but not what was never filed.
-  expect(findingsIn(chat)[0]?.data.verdict.other_concerns).toContain('SAVE10');
+  const filed = [...chat.store.issues.values()].find(({ title }) => title === fault);
+  expect(filed?.evidence).toMatchObject({ isUnweighed: true, layout: 'mobile' });
+  const titlesIn = (place: number) =>
+    findingsIn(chat)
+      .at(place)
+      ?.data.reported_issues?.map(({ title }) => title);
+  expect(titlesIn(0)).toEqual([small.title, fault]);
+  expect(findingsIn(chat)[0]?.data.tested_areas).toMatchObject([{ name: 'Cart', status: 'issues_found' }]);
+  // Its agent tells of it again, and there is still one.
   const next = await turnWith([explorer('Cart', { summary })], chat);
   await next.present(allFine('Cart'));
-  expect(findingsIn(chat).at(-1)?.data).toMatchObject({
-    reported_issues: [{ title: small.title, carriedForward: true }],
-    verdict: { recommendation: 'conditional_ship', rationale: expect.stringContaining('SAVE10') },
-  });
+  expect(titlesIn(1)?.filter(title => title === fault)).toEqual([fault]);
+  expect([...chat.store.issues.values()].map(({ title }) => title).sort()).toEqual([fault, small.title]);
   await next.end();
 });
 
@@ -536,9 +551,11 @@ test('a control that breaks again after it was mended is no old story', async ()
     await present(allFine('Cart'));
     await end();
     const { reported_issues = [], verdict } = findingsIn(chat).at(-1)!.data;
-    expect(verdict.recommendation).toBe('do_not_ship');
+    expect(verdict.recommendation).toBe('conditional_ship');
     const { id } = reported_issues[0]!;
     ids.add(id);
+    // Other chats know of it, too.
+    expect(chat.store.issues.get(id)?.status).toBe('pending');
     chat.store.issues.set(id, { id, status: 'resolved', resolvedAt: time } as never);
   }
   expect(ids.size).toBe(3);
@@ -729,21 +746,17 @@ test.each([
   },
 );
 
-test.each([
-  ['No, only on staging', [{ url: 'https://shop.test/', at: 3 }], []],
-  ['No, the search', [], ['Checkout']],
-])('a test of the live shop was stopped by "%s"', async (text, forbiddenPlaces, left) => {
+test('a test of the live shop that "No, only on staging" has stopped leaves no gap', async () => {
   const wasStopped = { isEarlier: true, status: 'interrupted', startTime: 2 } as const;
   const { chat, turn, present } = await turnWith([
     explorer('Checkout', { ...stopped, visitedUrls: ['https://shop.test/checkout'] }, wasStopped),
     explorer('Staging', {}, { startTime: 4 }),
   ]);
-  chat.runtime.chat.unfinished = { children: [], forbiddenPlaces };
-  turn.asked = [{ text, at: 3 }];
+  turn.asked = [{ text: 'No, only on staging', at: 3 }];
   await present(allFine('Staging'));
   const { verdict, tested_areas } = findingsIn(chat)[0]!.data;
-  expect(verdict.not_tested.map(({ area }) => area)).toEqual(left);
-  expect(tested_areas.map(({ name }) => name)).toEqual(['Staging', ...left]);
+  expect(verdict.not_tested).toEqual([]);
+  expect(tested_areas.map(({ name }) => name)).toEqual(['Staging']);
 });
 
 test.each([

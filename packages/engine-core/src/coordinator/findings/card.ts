@@ -1,16 +1,12 @@
 // The findings card, on which people ship or hold a release. The model may name areas, sum up and propose; what was
 // tested, what was found and what that is worth follow from the agents' results.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import type {
-  FindingsCheckpointData,
-  FindingsMessageArgs,
-  FindingsVerdict,
-  TestedArea,
-} from '../../contracts/checkpoints.ts';
+import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
-import { isCalledRight } from '../../issues/oneDefect.ts';
+import { isCalledRight, isSettled } from '../../issues/oneDefect.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
 import { inSentences } from '../../reading/words.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
@@ -28,6 +24,7 @@ import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
 import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
+import { asOfToday } from './asOfToday.ts';
 import { collectIssues, issuesAlone, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
@@ -38,8 +35,9 @@ import { readOwnWords } from './ownWords.ts';
 import { placesLeftOut, placesOf } from './places.ts';
 import { lookAgain } from './resolving.ts';
 import { reviseCard } from './revision.ts';
-import { faultsOfWork, issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameWork.ts';
+import { issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameWork.ts';
 import { describeSignIn } from './signInState.ts';
+import { fileBrokenControls, fileToldFaults } from './toldFaults.ts';
 import { settleVerdict } from './verdict.ts';
 
 export async function presentFindings(
@@ -66,11 +64,7 @@ export async function presentFindings(
   // What came of that is told in words, and no card may say anything else beside them.
   if (turn.retested) return endTurnWith({ status: 'told_in_words' });
   if (latest && isRevision(turn, claimed)) {
-    const card = reviseCard(latest, title, claimed);
-    const { verdict } = card.data;
-    if (isOldNews && GREEN.has(verdict.recommendation)) {
-      card.data.verdict = { ...verdict, recommendation: 'inconclusive', rationale: NOBODY_TESTED };
-    }
+    const card = await asOfToday(runtime, session, reviseCard(latest, title, claimed), Boolean(isOldNews));
     await postFindings(runtime, session, card);
     return endTurnWith({ status: 'awaiting_curation', shown: outline(card.data) });
   }
@@ -82,18 +76,15 @@ export async function presentFindings(
   return endTurnWith({ status: 'awaiting_curation', shown: outline(data) });
 }
 
-/** So that the model speaks of the card as the user sees it, and not as it wrote it. */
+/** So that the model speaks of the card as the user sees it, and can close an issue that the user calls none. */
 const outline = ({ verdict, tested_areas, reported_issues = [] }: FindingsCheckpointData) => ({
   verdict,
   areas: tested_areas.map(({ name, status }) => ({ name, status })),
-  issues: reported_issues.map(({ severity, title }) => `[${severity}] ${title}`),
+  issues: reported_issues.map(({ id, severity, title }) => ({ id, severity, title })),
 });
 
 const NOTHING_NEW =
   'Nothing was presented: no agent has tested that, and a discovery is no test. Present a scope, send an Explorer, or answer in words if nothing is to be tested.';
-
-const GREEN = new Set<FindingsVerdict['recommendation']>(['ship', 'ship_with_known_risks']);
-const NOBODY_TESTED = 'Nobody has tested anything since the last result.';
 
 const changesPlans = ({ areas }: FindingsClaims): boolean =>
   areas.some(({ draft_steps = [] }) => draft_steps.length > 0);
@@ -158,6 +149,9 @@ interface FindingsRequest {
   isFocused?: boolean;
 }
 
+/** For whoever reads what agents tell. */
+const MOST_KNOWN = 50;
+
 /** Each line needs those above it. */
 async function buildFindings(
   runtime: LeadAgent,
@@ -167,33 +161,46 @@ async function buildFindings(
 ): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
   const { turn, baseDeps } = runtime;
   await readCardsOfWork(runtime);
-  const { gone, notMet } = await lookAgain(runtime, session);
-  const stored = await baseDeps.issuesRepo.list(session.projectId);
-  const { areas, notTested, hasGaps } = arrangeAreas(runtime, claims, runsWithIssues(stored));
-  const tested_areas = restoreDroppedCriteria(turn, areas);
+  await fileBrokenControls(runtime, session);
+  const { notMet } = await lookAgain(runtime, session);
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const places = placesOf(children, session.config);
-  const { issues, ...others } = collectIssues(turn, stored, {
-    chatId: session.id,
-    areaNames: isFocused ? [] : areas.map(({ name }) => name),
-    appUrl: session.config.initialUrl,
-    isOfProduct: address => isOfSameProduct(runtime, session, address),
-    ofWork: await issuesOfWork(turn, { places, notMet }),
-    deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
-  });
+  const collect = async () => {
+    const stored = await baseDeps.issuesRepo.list(session.projectId);
+    const arranged = arrangeAreas(turn, claims, runsWithIssues(stored));
+    const collected = collectIssues(turn, stored, {
+      chatId: session.id,
+      areaNames: isFocused ? [] : arranged.areas.map(({ name }) => name),
+      appUrl: session.config.initialUrl,
+      isOfProduct: address => isOfSameProduct(runtime, session, address),
+      ofWork: await issuesOfWork(turn, { places, notMet }),
+      deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
+    });
+    const onCard = new Set(collected.issues.map(({ id }) => id));
+    const others = stored.filter(issue => !isSettled(issue) && !onCard.has(issue.id)).slice(-MOST_KNOWN);
+    return {
+      ...arranged,
+      ...collected,
+      known: others.map(issue => ({ ...toReportedIssue(issue), carriedForward: true })),
+      calledRight: stored.filter(isCalledRight),
+    };
+  };
+  const found = await collect();
   const left = leftOver(runtime);
   const testers = [...children, ...runsOfWork(turn)];
   const leftPlaces = placesLeftOut(runtime, session, testers);
   const reasons = new Map([...left, ...leftPlaces].map(({ area, reason }) => [areaLabelKey(area), reason]));
+  const { notTested, hasGaps, calledRight, known } = found;
   const read = await readOwnWords(runtime, {
-    ...{ request, notTested, issues },
+    ...{ request, notTested, calledRight, issues: [...found.issues, ...known] },
     children: testers,
     leftOver: left.map(({ area }) => area),
     before: testedBefore(turn),
-    toldBefore: faultsOfWork(turn),
-    calledRight: stored.filter(isCalledRight),
     config: session.config,
   });
+  await fileToldFaults(runtime, session, read.faults);
+  const { areas, issues, dismissed, inOtherApps } = read.faults.length > 0 ? await collect() : found;
+  const tested_areas = restoreDroppedCriteria(turn, areas);
   const ownWords = {
     ...read,
     missing: [...new Set([...read.missing, ...leftPlaces.map(({ area }) => area)])],
@@ -206,12 +213,11 @@ async function buildFindings(
     }));
   const verdict = settleVerdict(claims.verdict, {
     children,
-    issues,
-    ...others,
+    ...{ issues, dismissed, inOtherApps },
     notTested: [...notTested, ...missing],
     hasGaps,
     ownWords,
-    gone,
+    gone: [...turn.gone],
     failingRuns: await failingRuns(runtime, session),
   });
   const record = {

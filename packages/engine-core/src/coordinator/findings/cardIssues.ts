@@ -2,11 +2,17 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isCalledRight, isDoubt, isOfDefect, isSettled, settlesSighting } from '../../issues/oneDefect.ts';
+import {
+  isCalledRight,
+  isDoubt,
+  isOfDefect,
+  isOpen,
+  isSettled,
+  settlesSighting,
+} from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import {
   dedupeReportedIssues,
-  isBlocker,
   isSevere,
   issuesLikelyDuplicate,
   pageOf,
@@ -19,11 +25,7 @@ import { findingOf, isFinding } from '../sending/child/findingCards.ts';
 import { decisiveChildren } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { isOfOtherTask, testersOf } from './areas.ts';
-import {
-  childControlMalfunctionIssuesFromExplorerResult,
-  loopBlockRiskIssues,
-  verificationConflictIssues,
-} from './childIssues.ts';
+import { loopBlockRiskIssues, verificationConflictIssues } from './childIssues.ts';
 import { domainOf } from './places.ts';
 import { runsOfWork } from './sameWork.ts';
 
@@ -64,7 +66,7 @@ export function collectIssues(
   { chatId, areaNames, appUrl, isOfProduct, ofWork, deleted }: Tested,
 ): CollectedIssues {
   const confirmed = confirmedIssues(stored);
-  const isOpen = openIn(turn, stored, deleted);
+  const isStillOpen = openIn(turn, stored, deleted);
   const calledRight = stored.filter(isCalledRight);
   const isNone = (issue: FindingsIssue) =>
     !confirmed.some(({ id }) => id === issue.id) && calledRight.some(other => isOfDefect(issue, other));
@@ -73,18 +75,18 @@ export function collectIssues(
   const met = [...foundBy(turn, runs, stored), ...doubtsAbout(turn, chatId)].map(issue =>
     asConfirmed(issue, confirmed),
   );
-  const found = met.filter(issue => isOpen(issue) && !isNone(issue));
+  const found = met.filter(issue => isStillOpen(issue) && !isNone(issue));
   const onCards = dedupeReportedIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
-      .filter(({ issue, shownAt }) => isOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
+      .filter(({ issue, shownAt }) => isStillOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
       // It may have shown on another page since.
       .map(({ issue }) => ({ ...issue, url: stored.find(({ id }) => id === issue.id)?.url ?? issue.url }))
       .map(issue => asConfirmed(issue, confirmed)),
   );
-  // Of other chats the blockers will do, also before anybody has judged them: people release the app by this card alone.
+  // Of other chats the severe ones will do, also before anybody has judged them: people release the app by this card alone.
   const ofOthers = dedupeReportedIssues(
-    stored.filter(issue => isConfirmed(issue) || isOpenBlocker(issue, stored)).map(toReportedIssue),
+    stored.filter(issue => isConfirmed(issue) || isOpenAndSevere(issue, stored)).map(toReportedIssue),
   ).filter(issue => isSevere(issue) && !onCards.some(shown => issuesLikelyDuplicate(shown, issue)));
   // Doubts about an earlier run say nothing about this one.
   const earlier = [...onCards, ...ofOthers].filter(
@@ -122,10 +124,8 @@ export const issuesAlone = ({ messages }: CoordinatorTurn): { issue: FindingsIss
 
 const isConfirmed = ({ status }: IssueRecord): boolean => status === 'confirmed';
 
-const isOpenBlocker = (issue: IssueRecord, stored: readonly IssueRecord[]): boolean =>
-  !isSettled(issue) &&
-  isBlocker(toReportedIssue(issue)) &&
-  !isSettledElsewhere(toReportedIssue(issue), issue.detectedAt, stored);
+export const isOpenAndSevere = (issue: IssueRecord, stored: readonly IssueRecord[]): boolean =>
+  issue.category !== 'environment' && isSevere(toReportedIssue(issue)) && isOpen(issue, stored);
 
 /** In any chat. One that was called mended and shows again is news. */
 const confirmedIssues = (stored: readonly IssueRecord[]): FindingsIssue[] =>
@@ -193,25 +193,7 @@ function foundBy(
     ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.
     ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
-    ...children.flatMap(({ label, result, endTime = 0 }) =>
-      result
-        ? childControlMalfunctionIssuesFromExplorerResult(label || 'Tested area', result).map(issue =>
-            asNews(issue, stored, endTime),
-          )
-        : [],
-    ),
   ]);
-}
-
-/** Its id is made of its words. What breaks again after it was mended is an issue of its own. */
-function asNews(issue: FindingsIssue, stored: readonly IssueRecord[], seenAt: number): FindingsIssue {
-  const mended = stored
-    .filter(
-      ({ id, status }) => status === 'resolved' && (id === issue.id || id.startsWith(`${issue.id}_again_`)),
-    )
-    .map(({ resolvedAt = 0 }) => resolvedAt)
-    .filter(resolvedAt => resolvedAt <= seenAt);
-  return mended.length > 0 ? { ...issue, id: `${issue.id}_again_${Math.max(...mended)}` } : issue;
 }
 
 /** Whatever speaks against the agents' own results. Never merged: they read alike, and each is about another area. */

@@ -8,21 +8,18 @@ import { wordsOfName } from '../project/areaNames.ts';
 import { stableIssueIdFromText } from '../project/stableIds.ts';
 import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';
 
-/** One for each broken control that the child's own issues do not mention. */
-export function childControlMalfunctionIssuesFromExplorerResult(
+/** Those that the child's own issues do not mention. */
+export const brokenControls = (
   taskTitle: string,
-  result: Pick<ExplorerResult, 'draftTestCase' | 'issues' | 'observedControlMalfunctions'>,
-): FindingsIssue[] {
-  const area = result.draftTestCase?.title || taskTitle;
-  const repro_steps = (result.draftTestCase?.steps ?? []).map(({ text }) => text?.trim()).filter(Boolean);
-  const filed = (result.issues ?? []).map(issue => wordsOfName(issueCombinedText(issue)).join(' '));
-  return (result.observedControlMalfunctions ?? [])
+  {
+    issues,
+    observedControlMalfunctions = [],
+  }: Pick<ExplorerResult, 'issues' | 'observedControlMalfunctions'>,
+): Pick<FindingsIssue, 'title' | 'severity' | 'description'>[] => {
+  const filed = issues.map(issue => wordsOfName(issueCombinedText(issue)).join(' '));
+  return observedControlMalfunctions
     .filter(({ control }) => !filed.some(text => mentionsControl(text, control)))
     .map(({ control, expectedOutcome, observedOutcome, attempts }) => ({
-      id: stableIssueIdFromText(
-        'child_control_malfunction',
-        [area, control, expectedOutcome, observedOutcome].join(' '),
-      ),
       title: `"${control}" does not work as it should (${taskTitle})`,
       severity: 'high',
       description: [
@@ -31,11 +28,8 @@ export function childControlMalfunctionIssuesFromExplorerResult(
         `Observed: ${observedOutcome}`,
         ...(attempts ? [`Attempts: ${attempts}`] : []),
       ].join('\n'),
-      repro_steps,
-      hasScreenshot: false,
-      source: 'ChildControlMalfunction',
     }));
-}
+};
 
 const ROLES = new Set(
   'button link field icon menu control input tab checkbox dropdown knopf schaltfläche feld bouton lien champ botón enlace campo кнопка ссылка поле ボタン リンク 按钮 链接'.split(

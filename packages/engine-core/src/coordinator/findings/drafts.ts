@@ -5,6 +5,7 @@ import type { DraftTestCase } from '../../contracts/explorer.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { SMOKE_PREFIX } from '../project/areaNames.ts';
 import { decisiveTry } from '../sending/child/testedAreas.ts';
+import { SIGNING_IN } from '../sending/order.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
 /** Of this turn's agents, or else of the latest findings card: what the model goes by when it writes a plan. */
@@ -39,9 +40,20 @@ export function layoutOfDraft(
   return closest && closest.shared > 1 ? closest.layout : undefined;
 }
 
-/** A plan that the model has put together from several drafts holds each of them. */
-export const holdsDraft = (steps: readonly PlanStep[], draft: readonly PlanStep[] = []): boolean =>
-  countShared(steps, draft) > draft.length / 2;
+/**
+ * A plan that the model has put together from several drafts holds each of them. The way to where they begin tells none from
+ * the `others`.
+ */
+export function holdsDraft(
+  steps: readonly PlanStep[],
+  draft: readonly PlanStep[] = [],
+  others: readonly PlanStep[] = [],
+): boolean {
+  const known = new Set(others.map(({ text }) => text));
+  const own = draft.filter(({ text }) => !known.has(text));
+  const telling = own.length > 0 ? own : draft;
+  return countShared(steps, telling) > telling.length / 2;
+}
 
 function countShared(steps: readonly PlanStep[], draft: readonly PlanStep[]): number {
   const texts = new Set(steps.map(({ text }) => text));
@@ -50,7 +62,8 @@ function countShared(steps: readonly PlanStep[], draft: readonly PlanStep[]): nu
 
 /** Of several tries at an area the one that counts: who is sent there again and fails has a plan of its first steps only. */
 export function childDraftTestCases(children: Iterable<ChildState>): Map<string, DraftTestCase> {
-  const drafted = [...children].filter(({ result }) => result?.draftTestCase);
+  // The plans of the others hold its way, too.
+  const drafted = [...children].filter(({ label, result }) => result?.draftTestCase && label !== SIGNING_IN);
   const byLabel = Map.groupBy(drafted, ({ label, intent }) =>
     intent?.area.isDiscovery ? SMOKE_PREFIX + label : label,
   );

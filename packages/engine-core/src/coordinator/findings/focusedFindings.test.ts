@@ -36,9 +36,9 @@ test.each([
   ],
   [
     explorer('Cart', { observedControlMalfunctions: [malfunction], draftTestCase }),
-    'do_not_ship',
+    'conditional_ship',
     'issues_found',
-    `A blocking issue was found: "Pay button" does not work as it should (Cart). ${WORDS}`,
+    `An issue was found: "Pay button" does not work as it should (Cart). ${WORDS}`,
   ],
   [
     explorer('Cart', { reportedStatus: 'blocked', summary: 'A login is needed.', draftTestCase }),
@@ -69,6 +69,12 @@ test.each([
   const card = await cardFor(explorer('Cart', result), chat);
   expect(card?.data.was_signed_in ?? false).toBe(isSignedIn);
   expect(chat.store.appMap?.surfaces).toMatchObject([{ name: 'Cart', auth_required: isSignedIn }]);
+});
+
+test('the next agent finds the browser signed in', async () => {
+  const chat = newCoordinator();
+  await cardFor(explorer('Cart', { deeds: ['enter credential (ann)', 'click_at Pay'] }), chat);
+  expect((await cardFor(explorer('Orders'), chat))?.data.was_signed_in).toBe(true);
 });
 
 test('what an earlier turn left without a card stands on it, too', async () => {

@@ -7,8 +7,8 @@ import { areaLabelKey } from '../project/areaNames.ts';
 import { DEFERRED, isNoGap, NEEDS_CREDENTIALS, NOT_MAPPED } from '../scoping/leftOut.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
-import { isOfOtherTask, reasonOf, testersOf, triesOf, wasGivenUp } from './areas.ts';
-import { NOBODY_SENT, STOPPED, whyNotTested } from './notTested.ts';
+import { isOfOtherTask, testersOf, triesOf, wasGivenUp } from './areas.ts';
+import { NOBODY_SENT, STOPPED, whatStoppedChild, whyNotTested } from './notTested.ts';
 import { messagesOfWork, runsOfWork, workBeganAt } from './sameWork.ts';
 
 type UntestedArea = FindingsVerdict['not_tested'][number];
@@ -17,7 +17,10 @@ export function leftOver(runtime: LeadAgent): UntestedArea[] {
   const { turn } = runtime;
   const stopped = testersOf(turn).filter(child => wasGivenUp(child) && !isOfOtherTask(turn, child));
   const left = [
-    ...stopped.map(child => ({ area: child.label, reason: reasonOf(child) })),
+    ...stopped.map(child => ({
+      area: child.label,
+      reason: child.status === 'interrupted' || child.status === 'failed' ? STOPPED : whatStoppedChild(child),
+    })),
     // Saved plans that came to no verdict.
     ...runsOfWork(turn)
       .filter(run => !hasTested(run))

@@ -1,10 +1,10 @@
 // What other chats of the project have found, and what the user has said of it there.
-import type { IssueRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { shownVerdict } from '../chat/shownVerdict.ts';
-import { newCoordinator, say } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 import { lookAgain } from './resolving.ts';
@@ -61,7 +61,7 @@ test.each<[string, string, Partial<IssueRecord>, object]>([
     'what no judge has weighed',
     'Search',
     { status: 'draft', evidence: { capturedAt: 1, actions: [], isUnweighed: true } },
-    { recommendation: 'ship', rationale: 'All fine.' },
+    HELD,
   ],
   ['what is mended', 'Search', { status: 'resolved' }, { recommendation: 'ship', rationale: 'All fine.' }],
 ])('%s that another chat has found, beside a clean test', async (_, area, more, verdict) => {
@@ -144,6 +144,51 @@ test.each([
     expect(chat.store.issues.get(known.id)?.status).toBe(status === 'passed' ? 'resolved' : 'pending');
   },
 );
+
+test('what a plan has failed for is gone when it passes, also when its agent has only told of it', async () => {
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      const [, sentence] = /\((S\d+)\) The total is off/.exec(prompt) ?? [];
+      const parts = [{ part: 'All', takes: 'To use it', deeds: [1] }];
+      return tool && sentence
+        ? callTool(tool, { faults: [{ sentence, severity: 'high', issues: '' }], parts })
+        : undefined;
+    },
+  });
+  const runOf = (id: string, status: 'passed' | 'failed', createdAt: number) => {
+    const record = { id, testPlanId: 'p', sessionId: 'page', status, createdAt };
+    chat.store.runs.set(id, { ...record, stepResults: [{ stepIndex: 1, status }] } as TestPlanV2Run);
+  };
+  runOf('first', 'failed', 1);
+  const run = { id: 'first', status: 'failed', summary: 'The total is off.' } as const;
+  const failed = { ...savedPlan('Run: Wishlist', 'failed'), planId: 'p', run };
+  const first = await turnWith([explorer('Search'), failed], chat);
+  await first.present(allFine('Search'));
+  await first.end();
+  expect([...chat.store.issues.values()]).toMatchObject([{ title: 'The total is off', status: 'pending' }]);
+  runOf('second', 'passed', Date.now() + 1);
+  const next = await turnWith([explorer('Search')], chat);
+  await next.present(allFine('Search'));
+  await next.end();
+  expect(findingsIn(chat).at(-1)?.data.verdict.recommendation).toBe('ship');
+});
+
+test.each([
+  ['something else is tested', explorer('Search'), 'conditional_ship'],
+  ['it has passed in the chat', { ...savedPlan('Run: Wishlist', 'passed'), planId: 'p' }, 'ship'],
+])('a saved plan has failed on its own page, and %s: %s', async (_, child, headline) => {
+  const chat = newCoordinator();
+  const { plans, runs } = chat.store;
+  plans.set('p', { id: 'p', title: 'Wishlist', steps: [] } as unknown as TestPlanRecord);
+  const run = { id: 'r', testPlanId: 'p', sessionId: 'page', status: 'failed', createdAt: 1 };
+  runs.set('r', run as TestPlanV2Run);
+  const { end, present } = await turnWith([child], chat);
+  await present(allFine(child.label));
+  await end();
+  const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+  expect(recommendation).toBe(headline);
+  expect(rationale.includes('have not passed since: Wishlist.')).toBe(headline !== 'ship');
+});
 
 test.each([
   ['https://shop.test/', 'do_not_ship'],

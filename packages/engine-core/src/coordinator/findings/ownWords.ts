@@ -4,8 +4,7 @@ import { LAYOUT_SIZES, type LayoutPreset, type SessionConfig } from '@zorvanta/s
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { readReports, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
-import { quoteForModel } from '../../llm/askForAnswer.ts';
+import { readReports, type ToldFault, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
 import { inSentences } from '../../reading/words.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
 import { isTextPart } from '../../trace/parts.ts';
@@ -16,9 +15,11 @@ import { isNoGap } from '../scoping/leftOut.ts';
 import { hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { whyNotTested } from './notTested.ts';
-import { type EarlierTest, messagesOfWork } from './sameWork.ts';
+import type { EarlierTest } from './sameWork.ts';
 
-export interface OwnWords extends ToldInWords {
+export interface OwnWords extends Pick<ToldInWords, 'missing'> {
+  /** Faults that its agent has not filed, and the issue of an earlier one that is about the same. */
+  faults: (Pick<ToldFault, 'says' | 'severity'> & { child: ChildState; known?: FindingsIssue })[];
   /** The model gave no answer, so nobody knows. */
   isUnread?: true;
 }
@@ -32,8 +33,6 @@ interface Work {
   issues: readonly FindingsIssue[];
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
-  /** Faults that they told of in words alone. */
-  toldBefore: readonly string[];
   /** Issues that the user has dismissed. */
   calledRight: readonly { title: string }[];
   /** Of the chat. */
@@ -42,28 +41,18 @@ interface Work {
 
 export async function readOwnWords(
   runtime: LeadAgent,
-  { request, children, notTested, leftOver, issues, before, toldBefore, calledRight, config }: Work,
+  { request, children, notTested, leftOver, issues, before, calledRight, config }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
-  const unread = { faults: [...toldBefore], missing: [...leftOver] };
+  const unread = { faults: [], missing: [...leftOver] };
   if (speakers.length === 0) return unread;
   // Also beside filed issues: the user may dismiss them all.
-  const isClear =
-    toldBefore.length === 0 && speakers.every(({ run, result }) => run || result?.isSummaryClear);
+  const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
   const left = notTested.filter(({ reason }) => !isNoGap(reason));
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
   const earlier = before.map(test => describeEarlier(test, runtime.turn, config));
-  const remarks = remarksOn(runtime.turn);
-  const known = toldBefore.map(
-    fault =>
-      `${fault} (Told earlier. It holds until another report shows that it works, or the user calls it right. Since the request the user has also written: ${quoteForModel(remarks.join(' / ') || 'nothing')})`,
-  );
-  const reports = [
-    ...speakers.map(child => reportOf(child, whenTested(runtime.turn, child.startTime))),
-    ...earlier.map(({ report }) => report),
-    ...known,
-    ...gaps,
-  ];
+  const reports = speakers.map(child => reportOf(child, whenTested(runtime.turn, child.startTime)));
+  const others = [...earlier.map(({ report }) => report), ...gaps];
   const work = [
     ...speakers.filter(hasTested).map(child => ({
       by:
@@ -87,7 +76,7 @@ export async function readOwnWords(
     const told = await readReports(
       {
         issues: [...issues, ...calledRight],
-        ...{ reports, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
+        ...{ reports, others, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
         // Where nobody has tested anything the card says so by itself.
         ...(work.length > 0 && { request, files: await readFiles(runtime) }),
       },
@@ -98,7 +87,14 @@ export async function readOwnWords(
         meter: runtime.sessionAuxMeter(),
       },
     );
-    if (told) return told;
+    if (told) {
+      const faults = told.faults.flatMap(({ says, severity, report, issues: about }) => {
+        const fault = { says: says.replace(NAME_OF_LIST, ''), severity, child: speakers[report]! };
+        const earlier = about.flatMap(place => issues[place] ?? []).filter(isOfBefore);
+        return about.length > 0 ? earlier.map(known => ({ ...fault, known })) : fault;
+      });
+      return { ...told, faults };
+    }
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     const details = { error: messageOf(error) };
@@ -107,16 +103,13 @@ export async function readOwnWords(
   return { ...unread, isUnread: true };
 }
 
-/** What asks for no test may still say that something is meant to be so. */
-const remarksOn = (turn: CoordinatorTurn): string[] =>
-  messagesOfWork(turn)
-    .filter(({ role, timestamp }) => role === 'user' && !turn.asked.some(({ at }) => at === timestamp))
-    .flatMap(({ text }) => text || []);
+const isOfBefore = ({ carriedForward, since }: FindingsIssue): boolean =>
+  carriedForward === true || since !== undefined;
 
 /** What the user has added since may want the same otherwise. It stands last, as long lines are cut. */
 function whenTested({ asked }: CoordinatorTurn, time: number): string {
   const added = asked.filter(({ at }) => at > time).map(({ text }) => text);
-  return added.length > 0 ? `, before the user added "${added.join(' ')}"` : '';
+  return added.length > 0 ? `, before the user added "${added.join('" and "')}"` : '';
 }
 
 function describeEarlier({ area, shownAt }: EarlierTest, turn: CoordinatorTurn, config: SessionConfig) {
@@ -148,6 +141,9 @@ function sizeOf(
 /** Of an agent that broke off, the runtime speaks. */
 const isInOwnWords = (result: ChildState['result']): boolean =>
   result?.status === 'completed' || result?.status === 'blocked';
+
+/** As `reportOf` puts them before its lists. */
+const NAME_OF_LIST = /^(?:Tested|Left out): /;
 
 function reportOf(child: ChildState, when: string): string {
   const { label, run, result } = child;

@@ -2,7 +2,7 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
-import { isForbidden, isSameSite } from '../hearing/targetAddress.ts';
+import { isForbidden, isOfSameProduct, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
@@ -62,4 +62,12 @@ export const domainOf = (url: string): string => registrableDomain(URL.parse(url
 function written(url: string): string {
   const { host, pathname } = URL.parse(url) ?? { host: url, pathname: '' };
   return `${host}${pathname}`.replace(/\/$/, '');
+}
+
+/** Whether an address is of the application that the chat is about. Without one it is. */
+export function isOfApp(runtime: LeadAgent, session: ChatSession, address = ''): boolean {
+  const { initialUrl = '' } = session.config;
+  return (
+    !address || (isOfSameProduct(runtime, session, address) ?? domainOf(address) === domainOf(initialUrl))
+  );
 }

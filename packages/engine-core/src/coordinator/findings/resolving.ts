@@ -10,13 +10,14 @@ import {
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
-import { copiesToChange, isSettled } from '../../issues/oneDefect.ts';
+import { copiesToChange, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain, isSevere, routeOf } from '../../issues/sameIssues.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { asItFaresNow, lastRunElsewhere } from '../chat/runsElsewhere.ts';
 import { verdictOf } from '../chat/runsInWords.ts';
+import { layoutsOf, layoutToSee } from '../hearing/foundInSize.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
@@ -32,17 +33,20 @@ interface Resolution {
 /** Marks the issue as resolved if a test bears that out. Nothing when there is no such issue. */
 export async function resolveIfRetested(
   runtime: LeadAgent,
-  { projectId }: ChatSession,
+  session: ChatSession,
   id: string,
   /** As the agents tell it, where that was read before. */
   outcome?: RetestOutcome,
 ): Promise<Resolution | undefined> {
   const { issuesRepo } = runtime.baseDeps;
+  const { projectId } = session;
   const stored = await issuesRepo.list(projectId);
   const record = stored.find(each => each.id === id);
   const known = record ?? issueOnCard(runtime, projectId, id);
   if (!known) return undefined;
-  const isRetested = ['gone', 'not_met'].includes(await outcomeSince(runtime, known, stored, outcome));
+  const isRetested = ['gone', 'not_met'].includes(
+    await outcomeSince(runtime, session, known, stored, outcome),
+  );
   const now = Date.now();
   const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
@@ -59,6 +63,7 @@ export async function resolveIfRetested(
   if (!issue) return undefined;
   if (!record && isRetested) await issuesRepo.upsert(issue);
   if (issue.status === 'resolved') {
+    if (isRetested) runtime.turn.gone.add(issue.title);
     for (const { copy, status } of copiesToChange(issue, 'resolved', stored)) {
       await issuesRepo.change(copy.id, each => ({ ...each, status, resolvedAt: now, updatedAt: now }));
     }
@@ -115,14 +120,14 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const shown = cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? [];
   const open = [
-    ...stored.filter(issue => !isSettled(issue) && isSevere(toReportedIssue(issue))),
+    ...stored.filter(issue => isSevere(toReportedIssue(issue)) && isOpen(issue, stored)),
     ...shown.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue))),
   ];
   const looks = [...new Set(open.map(issue => issue.id))].map(async id => {
     const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
     // Of what only other chats know, the user has not asked. Its own plan tells by itself.
     const told = turn.isAfterFix || shown.some(each => each.id === id) ? undefined : 'unclear';
-    return { id, outcome: issue && (await outcomeSince(runtime, issue, stored, told)) };
+    return { id, outcome: issue && (await outcomeSince(runtime, session, issue, stored, told)) };
   });
   for (const { id, outcome } of await Promise.all(looks)) {
     if (outcome === 'gone' || (outcome === 'not_met' && turn.isAfterFix)) {
@@ -133,9 +138,8 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   return { gone: [...new Set(gone)], notMet };
 }
 
-/** What a phone does not show, or a guest, may be there still for all others. */
-const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean =>
-  asked.at(-1)?.seenAs !== undefined || asked.at(-1)?.layout !== asked.at(-2)?.layout;
+/** What a guest does not meet may be there still for all others. */
+const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean => asked.at(-1)?.seenAs !== undefined;
 
 /** A broken control is stored only when somebody decides on it. What an agent has filed was deleted, if it is not there. */
 function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
@@ -155,6 +159,7 @@ const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdic
 /** Of agents that were sent there later. `told` is what they tell of it, where that was read before. */
 async function outcomeSince(
   runtime: LeadAgent,
+  session: ChatSession,
   issue: IssueRecord,
   stored: readonly IssueRecord[],
   told?: RetestOutcome,
@@ -176,6 +181,8 @@ async function outcomeSince(
       child.endTime !== undefined &&
       hasTested(child) &&
       !isDoubtful(child) &&
+      // A plan has its own size, and repeats in it what has failed there.
+      (child.run || layoutsOf(child, session.config).includes(layoutToSee(known, session.config))) &&
       // A plan does its steps and no more, whatever pages it passes.
       (!child.run || turn.retested || turn.isAfterFix || isAbout(child, issue)),
   );

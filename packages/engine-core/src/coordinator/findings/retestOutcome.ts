@@ -30,11 +30,13 @@ export async function readOutcome(
   { title, description, repro_steps, url }: ReportedIssue,
   children: readonly ChildState[],
 ): Promise<RetestOutcome> {
-  const told = children.flatMap(({ result, run }) => {
+  const told = children.flatMap(({ label, result, run }) => {
     const summary = (result ?? run)?.summary;
     const deeds = result?.deeds?.length
       ? `has done (each told once, however often): ${result.deeds.join('; ')}. It `
-      : '';
+      : run
+        ? `has carried out a saved plan, "${quoteForModel(label)}". It `
+        : '';
     const filed = result?.issues.map(({ title }) => `"${quoteForModel(title)}"`).join(', ');
     const found = filed ? ` It has reported these defects: ${filed}.` : '';
     return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}${found}` : [];

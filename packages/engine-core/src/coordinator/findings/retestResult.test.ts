@@ -2,6 +2,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
@@ -69,6 +70,11 @@ const otherDefect = callTool('report_issue', {
   ...{ severity: 'high', category: 'visual', confidence: 0.9, reproSteps: ['Open the start page'] },
 });
 
+const toldBesides = callTool('assistant_v2_report', {
+  ...{ status: 'done', summary: 'The total is as it was. Nobody can pay.' },
+  coverage: [{ area: 'Cart', tested: ['The total'] }],
+});
+
 test.each([
   ['is over with its answer', [reportIssue, ...TESTED], []],
   [
@@ -76,9 +82,23 @@ test.each([
     [reportIssue, otherDefect, ...TESTED],
     ['The menu covers the price'],
   ],
+  [
+    'shows on a card what its agent only tells',
+    [reportIssue, ...TESTED.slice(0, 3), toldBesides],
+    ['Nobody can pay'],
+  ],
 ])('a re-test %s, and the next test is about itself', async (_, retest, news) => {
   let answers = retest;
-  const chat = newCoordinator({ explorer: () => answers });
+  const chat = newCoordinator({
+    explorer: () => answers,
+    question: prompt =>
+      prompt.includes('"faults"') && prompt.includes(') Nobody can pay')
+        ? callTool('answer', {
+            faults: [faultIn(prompt, 'Nobody can pay')],
+            parts: [{ part: 'All', deeds: [1] }],
+          })
+        : undefined,
+  });
   const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'draft' };
   const url = 'https://shop.test/cart';
   const record = { ...issue, url, severity: 'high', createdAt: 1, reproSteps: [] };

@@ -1,7 +1,8 @@
 // A click on "Re-test issue" asks whether it is still there. The turn ends with a plain answer, whatever the model has said.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { isCalledRight, isSettled } from '../../issues/oneDefect.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain } from '../../issues/sameIssues.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
 import { forgetResults } from '../chat/unfinishedWork.ts';
@@ -12,19 +13,22 @@ import { childrenEnded } from '../sending/background.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
-import { childControlMalfunctionIssuesFromExplorerResult } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
+import { readOwnWords } from './ownWords.ts';
 import { knownBefore, resolveIfRetested } from './resolving.ts';
 import { readOutcome } from './retestOutcome.ts';
+import { fileBrokenControls, fileToldFaults } from './toldFaults.ts';
 
 export async function tellRetestResult(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
   const { turn } = runtime;
   await childrenEnded(turn);
   turn.signal.throwIfAborted();
+  await fileBrokenControls(runtime, session);
   const issue = await findKnownIssue(runtime, session, id);
   if (!issue || asksUser(turn)) return;
+  await fileToldBesides(runtime, session);
   const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
-  const found = children.flatMap(metBy);
+  const found = children.flatMap(({ result }) => result?.issues ?? []);
   const known = knownBefore(turn, await runtime.baseDeps.issuesRepo.list(session.projectId));
   const others = found.filter(each => !isMetAgain(issue, each, known));
   const isMet = others.length < found.length;
@@ -34,6 +38,24 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   await Promise.all(children.map(child => putFindingsAway(runtime, child)));
   await emitCoordinatorMessage(runtime, session, `**${outcome}:** ${issue.title}${more && `\n\n${more}`}`);
   await forgetResults(runtime, children);
+}
+
+/** "The total is right now, but nobody can pay": the plain answer has no room for that. */
+async function fileToldBesides(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const { turn, baseDeps } = runtime;
+  const stored = await baseDeps.issuesRepo.list(session.projectId);
+  const before = new Set(knownBefore(turn, stored));
+  const open = stored.filter(issue => !isSettled(issue));
+  const { faults } = await readOwnWords(runtime, {
+    ...{ request: '', notTested: [], leftOver: [], before: [], config: session.config },
+    children: [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier),
+    issues: open.map(issue => ({
+      ...toReportedIssue(issue),
+      ...(before.has(issue) && { carriedForward: true }),
+    })),
+    calledRight: stored.filter(isCalledRight),
+  });
+  await fileToldFaults(runtime, session, faults);
 }
 
 type Answer = [outcome: 'Still there' | 'Gone' | 'Not clear yet', more: string];
@@ -72,6 +94,3 @@ async function reopen({ baseDeps, turn }: LeadAgent, { id, stored }: KnownIssue)
 }
 
 const RESOLVED = 'The issue is marked as resolved.';
-
-const metBy = ({ label, result }: ChildState): ReportedIssue[] =>
-  result ? [...result.issues, ...childControlMalfunctionIssuesFromExplorerResult(label, result)] : [];

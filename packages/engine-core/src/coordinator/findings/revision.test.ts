@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
 import { allFine, type Ended, explorer, findingsIn, savedPlan, turnWith } from './card.fixture.ts';
 
@@ -61,6 +62,23 @@ test('a plan that is changed after a re-test does not bring a better verdict', a
     'conditional_ship',
   ]);
   await next.end();
+});
+
+test('a plan is changed after another chat has found a blocker, and the new card tells of it', async () => {
+  const { chat, end, present } = await turnWith([explorer('Cart')]);
+  await present(allFine('Cart'));
+  await end();
+  const place = { projectId: 'p1', sessionId: 'other' };
+  chat.store.issues.set(wrongTotal.id, issueFromCard(wrongTotal, place));
+  const next = await turnWith([], chat);
+  const draft_steps = [step('Open the cart')];
+  await next.present({ tested_areas: [{ name: 'Cart', draft_steps }], verdict: { recommendation: 'ship' } });
+  await next.end();
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([
+    'ship',
+    'conditional_ship',
+  ]);
+  expect(findingsIn(chat)[1]?.data.reported_issues).toMatchObject([{ title: wrongTotal.title }]);
 });
 
 const looped = { status: 'blocked', blockKind: 'loop', summary: 'Went in circles.' } as const;

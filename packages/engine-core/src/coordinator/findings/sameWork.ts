@@ -2,7 +2,7 @@
 // after a failure or a question tests the rest. People release by its latest card, so each card tells of all of it. What
 // earlier turns have tested, found and left over counts like the card's own, until something later says otherwise.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import type { FindingsIssue, FindingsVerdict, TestedArea } from '../../contracts/checkpoints.ts';
+import type { FindingsIssue, TestedArea } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { cardsOf, lastFindingsAt } from '../chat/cards.ts';
@@ -111,7 +111,3 @@ function areApart(places: readonly string[], others: readonly string[]): boolean
   const hosts = new Set(others.map(hostOf));
   return places.length > 0 && hosts.size > 0 && !places.some(place => hosts.has(hostOf(place)));
 }
-
-/** Told in words, and never filed. Each card tells again what still holds, so the latest will do. */
-export const faultsOfWork = (turn: CoordinatorTurn): NonNullable<FindingsVerdict['unfiled_faults']> =>
-  cardsOfWork(turn).at(-1)?.verdict?.unfiled_faults ?? [];

@@ -19,14 +19,18 @@ export async function describeSignIn(
   session: ChatSession,
   testers: readonly ChildState[],
 ): Promise<Pick<FindingsCheckpointData, 'has_auth_surface' | 'hasExistingCredentials' | 'was_signed_in'>> {
+  const { turn } = runtime;
   const [hasExistingCredentials, has_auth_surface] = await Promise.all([
     hasTestAccount(runtime, session),
     hasAuthSurface(runtime, session),
   ]);
+  // Its agents find the browser as those before them have left it.
+  const wasBefore = cardsOf(turn.messages, 'findings').at(-1)?.data.was_signed_in && !turn.isAsGuest;
+  const isSignedIn = testers.some(child => hasTested(child) && (wasBefore || wasSignedIn(child)));
   return {
     ...(has_auth_surface !== undefined && { has_auth_surface }),
     ...(hasExistingCredentials !== undefined && { hasExistingCredentials }),
-    ...(testers.some(child => hasTested(child) && wasSignedIn(child)) && { was_signed_in: true }),
+    ...(isSignedIn && { was_signed_in: true }),
   };
 }
 

@@ -109,7 +109,7 @@ function validateAndFilterSmartActions(written: readonly unknown[], entry: Journ
   const kept = new Map<string, SmartAction>();
   for (const each of written) {
     const { data } = candidate_schema.safeParse(each);
-    const action = data && toAction(data, entry.id);
+    const action = data && toAction(data, entry);
     if (!action || !isGrounded(data.groundedIn, facts)) continue;
     const key = `${action.kind} ${action.prompt.toLowerCase()}`;
     if (!kept.has(key)) kept.set(key, action);
@@ -117,13 +117,17 @@ function validateAndFilterSmartActions(written: readonly unknown[], entry: Journ
   return [...kept.values()].slice(0, MAX_ACTIONS);
 }
 
-function toAction({ kind, ...written }: Candidate, entryId: string): SmartAction | undefined {
+function toAction(
+  { kind, groundedIn, ...written }: Candidate,
+  { id: entryId, findings }: JournalEntry,
+): SmartAction | undefined {
   const [label, why, prompt] = [written.label, written.why, written.prompt].map(oneLine);
   if (!label || !why || !prompt) return undefined;
   const words = label.split(' ');
   const isLong = words.length > MAX_LABEL_WORDS;
   const short = isLong ? `${words.slice(0, MAX_LABEL_WORDS).join(' ')}...` : label;
-  return { label: short, why, prompt, entryId, kind };
+  const issue = findings?.issues.find(({ title }) => isGrounded(groundedIn, [citation(title)]))?.title;
+  return { label: short, why, prompt, entryId, kind, ...(kind === 'reverify_finding' && issue && { issue }) };
 }
 
 function collectEntryFacts({ goal, findings, coverage, proposals }: JournalEntry): string[] {

@@ -6,7 +6,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
 import { inSentences, wordsOnly } from '../../reading/words.ts';
 import { describeIssues, isTestingLimitation, tellGone } from '../chat/issuesInWords.ts';
-import { nameOfPlan, verdictOf } from '../chat/runsInWords.ts';
+import { nameOfPlan, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
 import { whatStoppedChild } from './notTested.ts';
@@ -22,7 +22,7 @@ interface VerdictEvidence {
   notTested: FindingsVerdict['not_tested'];
   /** Some of it was asked for, and nobody chose to leave it out. */
   hasGaps: boolean;
-  ownWords: OwnWords;
+  ownWords: Pick<OwnWords, 'missing' | 'isUnread'>;
   /** Saved plans that failed in earlier turns, and have not run since. */
   failingRuns: readonly ChildState[];
   /** Titles of earlier issues that this test has shown to be mended. */
@@ -50,7 +50,7 @@ const GRAVITY: Readonly<Record<Recommendation, number>> = {
 };
 
 export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: VerdictEvidence): FindingsVerdict {
-  const { issues, notTested, ownWords } = evidence;
+  const { issues, notTested } = evidence;
   const objections = objectionsIn(evidence);
   const [gravest] = objections.toSorted((one, other) => GRAVITY[other.allows] - GRAVITY[one.allows]);
   const earned = gravest?.allows ?? 'ship';
@@ -61,7 +61,6 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
   const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
   const concerns = inSentences([own, ...others]);
-  const unfiled = [...ownWords.faults, ...(claimed.other_concerns && own ? [own] : [])];
   const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   return {
     recommendation: verdict,
@@ -74,7 +73,6 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
       ...notesOn(evidence, verdict),
     ]),
     not_tested: notTested,
-    ...(unfiled.length > 0 && { unfiled_faults: unfiled }),
     ...(concerns && { other_concerns: concerns }),
     ...(isHeldBack && { is_held_back: true }),
   };
@@ -104,8 +102,13 @@ function whyHeldBack(
   if (!recommendation || recommendation === 'ship') return '';
   // Where it was not said, small issues alone do not explain the hardest verdict.
   const isUnexplained = recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
+  return withoutIssues(other_concerns ?? (isUnexplained ? rationale : ''), issues);
+}
+
+/** Their titles are told already. */
+function withoutIssues(text: string, issues: readonly FindingsIssue[]): string {
   const titles = issues.map(({ title }) => wordsOnly(title)).filter(Boolean);
-  return (other_concerns ?? (isUnexplained ? rationale : ''))
+  return text
     .split(/(?<=[.!?])\s+/)
     .filter(sentence => !titles.some(title => wordsOnly(sentence).includes(title)))
     .join(' ');
@@ -115,7 +118,7 @@ function whyHeldBack(
 
 function objectionsIn(evidence: VerdictEvidence): Objection[] {
   const { children, issues, hasGaps, ownWords, failingRuns } = evidence;
-  const { faults, missing, isUnread } = ownWords;
+  const { missing, isUnread } = ownWords;
   const fresh = issues.filter(({ carriedForward, since }) => !carriedForward && !since);
   const ofWork = issues.filter(({ since }) => since === 'found');
   // People release the whole app, so a good word for one area is none while a blocker is known.
@@ -123,7 +126,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
     issue => issue.carriedForward && (isSevere(issue) || (issue.since && issue.since !== 'not_met_again')),
   );
   const plansWith = (verdict: RunVerdict) =>
-    [...children, ...failingRuns]
+    children
       .flatMap(child => (child.run && verdictOf(child.run) === verdict ? nameOfPlan(child) : []))
       .join(', ');
   const [failed, warned] = [plansWith('fail'), plansWith('warned')];
@@ -137,12 +140,9 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       ...listed,
     },
     failed !== '' && { words: `Saved plans failed: ${failed}.`, allows: 'conditional_ship' },
+    failingRuns.length > 0 && { words: tellStillFailing(failingRuns), allows: 'conditional_ship' },
     warned !== '' && {
       words: `Saved plans passed only with warnings: ${warned}.`,
-      allows: 'conditional_ship',
-    },
-    faults.length > 0 && {
-      words: `Mentioned by an agent, but not filed as an issue: ${inSentences(faults)}`,
       allows: 'conditional_ship',
     },
     !hasTests && { words: whyNothing(children), allows: 'inconclusive', ...listed },
@@ -187,7 +187,7 @@ function outcomeOf({ children, issues, ownWords }: VerdictEvidence): string {
   const testers = decisive.filter(hasTested);
   if (testers.length === 0 || (issues.length > 0 && !isOne)) return '';
   const summaries = testers.flatMap(({ label, result }) => {
-    const summary = result?.summary.trim();
+    const summary = withoutIssues(result?.summary.trim() ?? '', issues);
     return summary ? (isOne ? summary : `${label}: ${summary}`) : [];
   });
   const all = inSentences(summaries);

@@ -3,6 +3,7 @@
 import type { IssueRecord, SessionConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { isFinding } from '../sending/child/findingCards.ts';
@@ -210,8 +211,6 @@ const voucher = callTool('report_issue', {
   ...{ severity: 'medium', category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
 });
 const told = report('done', { summary: 'The voucher is accepted, but it is not deducted.' });
-/** As a careless model copies it. */
-const TOLD = 'The voucher is not deducted.';
 
 test.each([
   ['a blocker', [note!, open!, reportIssue, pay!], 'do_not_ship', 'do_not_ship'],
@@ -228,8 +227,11 @@ test.each([
         if (prompt.includes('exactly one token')) {
           return say(prompt.includes('topped up') ? 'QA_TASK_CONTINUATION' : 'QA_TASK_SPECIFIC');
         }
-        if (!prompt.includes('"faults"') || !prompt.includes('not deducted.')) return undefined;
-        return callTool('answer', { faults: [TOLD], parts: [{ part: 'All', takes: '', deeds: [1] }] });
+        if (!prompt.includes('"faults"') || !prompt.includes('it is not deducted')) return undefined;
+        return callTool('answer', {
+          faults: [faultIn(prompt, 'not deducted')],
+          parts: [{ part: 'All', takes: '', deeds: [1] }],
+        });
       },
       explorer: () => (findingsIn(chat).length > 0 ? [...WORK['found nothing'], done!] : steps),
       atMoment(name) {
@@ -247,31 +249,73 @@ test.each([
   },
 );
 
-test('whoever reads of a fault knows what the user has called right, in words or by a click', async () => {
-  const read: string[] = [];
+test('a small defect that a later agent only mentions is still there', async () => {
+  let steps = [note!, open!, voucher, pay!, done!];
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      if (!prompt.includes('"faults"')) return undefined;
+      const known = /\((I\d+)\) The voucher is not deducted/.exec(prompt)?.[1];
+      const faults = prompt.includes('it is not deducted')
+        ? [{ ...faultIn(prompt, 'it is not deducted'), issues: known }]
+        : [];
+      return callTool('answer', { faults, parts: [{ part: 'All', takes: '', deeds: [1] }] });
+    },
+    explorer: () => steps,
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  steps = [note!, open!, pay!, told];
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test how orders are paid');
+  const { verdict, reported_issues } = findingsIn(chat).at(-1)!.data;
+  expect(verdict.recommendation).toBe('conditional_ship');
+  expect(reported_issues).toMatchObject([{ title: 'The voucher is not deducted' }]);
+  expect(chat.store.issues.size).toBe(1);
+});
+
+test('what an agent tells after its message was edited counts anew, and the lead agent can close it', async () => {
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      if (!prompt.includes('"faults"')) return undefined;
+      const faults = [faultIn(prompt, 'not deducted')];
+      return callTool('answer', { faults, parts: [{ part: 'All', takes: '', deeds: [1] }] });
+    },
+    explorer: () => [note!, open!, pay!, told],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the voucher');
+  await chat.runtime.truncateBeforeResubmit(chat.session, chat.store.messages[0]!.timestamp);
+  chat.store.messages.length = 0;
+  await chat.runtime.sendMessage(chat.session, 'Test the voucher SAVE10');
+  const [{ data }] = findingsIn(chat) as [ReturnType<typeof findingsIn>[0]];
+  expect(data.verdict.recommendation).toBe('conditional_ship');
+  expect(JSON.stringify(chat.session.conversationTrace)).toContain(data.reported_issues?.[0]?.id);
+});
+
+test('what an agent tells of again and again is none once the user has dismissed it', async () => {
   let label = 'QA_TASK_SPECIFIC';
   const chat = newCoordinator({
     question(prompt) {
       if (prompt.includes('exactly one token')) return say(label);
       if (!prompt.includes('"faults"')) return undefined;
-      read.push(prompt);
-      return callTool('answer', { faults: [TOLD], parts: [{ part: 'All', takes: '', deeds: [1] }] });
+      return callTool('answer', {
+        faults: [faultIn(prompt, 'not deducted')],
+        parts: [{ part: 'All', takes: '', deeds: [1] }],
+      });
     },
     explorer: () => [note!, open!, pay!, told],
   });
-  const dismissed = { id: 'i', title: 'The logo is small', status: 'dismissed', reproSteps: [] };
-  chat.store.issues.set('i', dismissed as unknown as IssueRecord);
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
-  label = 'CONVERSATION';
-  await chat.runtime.sendMessage(chat.session, 'Vouchers only count at the till');
+  const [[id, issue] = []] = chat.store.issues;
+  chat.store.issues.set(id!, { ...issue!, status: 'dismissed', dismissedAt: Date.now() });
   label = 'QA_TASK_CONTINUATION';
-  chat.script(
-    callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }),
-    say('Done.'),
-  );
-  await chat.runtime.sendMessage(chat.session, 'And the search');
-  expect(read).toHaveLength(2);
-  expect(read[1]).toMatch(/Told earlier.*Vouchers only count at the till.*Filed issues:.*The logo is small/s);
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'And the vouchers');
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([
+    'conditional_ship',
+    'ship',
+  ]);
+  expect(chat.store.issues.size).toBe(1);
 });
 
 test('a small defect counts in each later part of the work, unless its steps were repeated in vain', async () => {

@@ -36,6 +36,16 @@ test('the judge reads what the browser alone knows: keys, answered dialogs, and 
   ]);
 });
 
+test('a tap that has left a phone as it was is told as that: a heart may be dead, or was red before', () => {
+  const inVain = { toolName: 'mobile_tap', effectObserved: false };
+  const late = click('Heart', { ...inVain, changes: [row('Momo')] });
+  const told = linesOf(click('Heart', inVain), late, click('Heart', { effectObserved: false }));
+  expect(told.filter(line => line.startsWith('   '))).toEqual([
+    '   - nothing changed, not even looks',
+    '   - row "Momo" appeared',
+  ]);
+});
+
 test('of a long run the judge reads every action, and of early effects those that the claim is about', () => {
   const early = click('Add', { changes: [row('Berta 12.50')] });
   const others = Array.from({ length: 150 }, (_, index) =>

@@ -1,5 +1,5 @@
 // What the browser recorded, in lines that a model can read and quote: each is one fact.
-import { actionsOf } from '../../contracts/actionKinds.ts';
+import { actionsOf, mobileActionsOf } from '../../contracts/actionKinds.ts';
 import type { ClickTarget, PageChange, PageEvents } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
@@ -110,13 +110,19 @@ const withoutIcons = (text: string): string => text.replace(ICONS, '').trim();
 const isBlank = ({ what, name }: PageChange): boolean =>
   (what === 'came' || what === 'gone') && !withoutIcons(name);
 
+/** A phone compares its pictures, point by point. A browser's page only has not reacted at once. */
+const TAPS = mobileActionsOf('click');
+const UNMOVED = 'nothing changed, not even looks';
+
 function effectsInWords({ action, events }: Deed): string[] {
-  const { changes = [], pageSnapshot, error, loss, note, clickTarget } = action;
+  const { toolName, changes = [], pageSnapshot, error, loss, note, clickTarget, effectObserved } = action;
+  const isUnmoved = TAPS.has(toolName) && effectObserved === false && changes.length === 0;
   const effects = [
     ...(loss ? [loss.told] : []),
     ...(error ? [`the action failed: ${error}`] : []),
     ...readinessInWords(clickTarget),
     ...(note ? [note] : []),
+    ...(isUnmoved ? [UNMOVED] : []),
     ...events.flatMap(eventsInWords),
     // What was there before the action and went is a change like any other.
     ...getTransientDomAnnotationLines(pageSnapshot).filter(line => !line.includes('now gone')),

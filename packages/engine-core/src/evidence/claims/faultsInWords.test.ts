@@ -15,3 +15,34 @@ test.each([
   const read = await readReports({ ...told, leftOver, request: 'Test the cart' }, { model });
   expect(read?.missing).toEqual(missing);
 });
+
+test.each([
+  [['S2'], ['Nur die Uhrzeit ist falsch.']],
+  [[2, '(S2)'], ['Nur die Uhrzeit ist falsch.']],
+  [[], []],
+  // Of a sentence that it has made up, or translated, nobody knows who has said it.
+  [['The time is wrong.'], undefined],
+  [['S9'], undefined],
+])('a reader who names %j has found %j', async (named, faults) => {
+  const model = fakeModel(async () => {
+    const faults = named.map(sentence => ({ sentence, severity: 'low' }));
+    return modelAnswer(callTool('return_answer', { faults }));
+  });
+  const reports = ['Termine lassen sich buchen. Nur die Uhrzeit ist falsch.'];
+  const read = await readReports({ reports, issues: [] }, { model });
+  expect(read?.faults.map(({ says }) => says)).toEqual(faults);
+});
+
+test.each([
+  ['I1, I2', [0, 1]],
+  ['', []],
+  [undefined, []],
+  // There is none of that number.
+  ['I7', []],
+])('a sentence is about the filed issues %j', async (about, places) => {
+  const faults = [{ sentence: 'S1', severity: 'high', issues: about }];
+  const model = fakeModel(async () => modelAnswer(callTool('return_answer', { faults })));
+  const issues = [{ title: 'The total is wrong' }, { title: 'The menu is empty' }];
+  const read = await readReports({ reports: ['Total and menu fail.'], issues }, { model });
+  expect(read?.faults).toMatchObject([{ says: 'Total and menu fail.', issues: places }]);
+});

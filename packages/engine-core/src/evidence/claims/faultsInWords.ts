@@ -1,14 +1,19 @@
 // What agents tell in words alone: a fault that nobody filed has no steps and no picture, and nobody mends it. No list of
 // words finds it in every language, nor what a request asks for, so a model reads what they say.
+import { type IssueSeverity, knownSeverity } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { askForAnswer, quoteForModel, readMarkup, type SmallQuestion } from '../../llm/askForAnswer.ts';
-import { withoutCount, wordsOnly } from '../../reading/words.ts';
+import { sentencesOf } from '../../reading/clauses.ts';
+import { ensureSentenceEnd, withoutCount, wordsOnly } from '../../reading/words.ts';
+import { issue_severity } from '../../tools/agentToolDefs.ts';
 
 export interface ToldWork {
   /** One for each agent, in its own words. */
   reports: readonly string[];
   /** What was recorded of their work. Only that proves a test: careless agents tell of tests that they never made. */
   work?: readonly { by: string; deeds: readonly string[] }[];
+  /** Of work before theirs, which was searched for faults then, and of what nobody came to. */
+  others?: readonly string[];
   /** What they filed. */
   issues: readonly { title: string }[];
   /** The user's words, to find out whether all of it was tested. */
@@ -21,14 +26,35 @@ export interface ToldWork {
   isClear?: boolean;
 }
 
+export interface ToldFault {
+  /** As the agent tells it. */
+  says: string;
+  severity: IssueSeverity;
+  /** The place of its report. */
+  report: number;
+  /** And those of the filed issues that tell of it. */
+  issues: number[];
+}
+
 export interface ToldInWords {
-  /** As the agents tell them. */
-  faults: string[];
+  faults: ToldFault[];
   /** Parts of the request that nobody has tested. */
   missing: string[];
 }
 
-const faults = z.array(z.string()).describe('Sentences, copied letter by letter');
+/** By their marks: models shorten what they copy, or translate it, and then nobody knows who has said it. */
+const faultsAmong = (marks: readonly string[]) =>
+  z.array(
+    z.object({
+      sentence: z.enum(marks),
+      severity: issue_severity,
+      issues: z
+        .string()
+        .describe(
+          'Marks of the filed issues that tell of it, as in "I1, I3". "" when a part of it is in none',
+        ),
+    }),
+  );
 /** To be named with its proof: a list of what is missing stays empty when its author is lazy. */
 const part = z.object({
   part: z.string().describe('In a few words of the request, or the name of an area'),
@@ -37,23 +63,22 @@ const part = z.object({
   leftOutBy: z.string().optional().describe('Only for an area that the request does not want'),
 });
 const parts = z.array(part).min(1);
-const FORMS = {
-  faults: z.object({ faults }),
-  parts: z.object({ parts }),
-  both: z.object({ faults, parts }),
-};
 /** As small models fill it in: numbers as text, and no field too many. */
 const WRITTEN = z.object({
-  faults: faults.optional(),
+  faults: z
+    .array(
+      z.object({ sentence: z.unknown(), severity: z.string().nullish(), issues: z.unknown().optional() }),
+    )
+    .optional(),
   parts: z
-    .array(z.object({ part: z.string(), deeds: z.unknown(), leftOutBy: z.string().nullish() }))
+    .array(z.object({ part: z.string(), deeds: z.unknown().optional(), leftOutBy: z.string().nullish() }))
     .min(1)
     .optional(),
 });
 const numbersIn = (written: unknown): number[] => (String(written).match(/\d+/g) ?? []).map(Number);
 
 const FAULTS =
-  '"faults": each sentence that tells of something in the app that does not work as it should, and that no filed issue is about. What works, what the app rightly refuses, and what the agents could not do are no faults. Mostly there are none.';
+  '"faults": each sentence, by its mark such as "S1", that tells of something in the app that does not work as it should, be it in half a sentence. What works, what the app rightly refuses, matters of taste, wishes for more, and what the agents could not do are no faults. Mostly there are none.';
 const PARTS = `"parts": each thing that the request wants tested, with the numbers of the recorded deeds that tested it.
 * A part is what the request itself names, in whatever words. What it leaves out on purpose is none, nor is signing in only to get there, nor what it wants done with the test, such as saving it as a plan.
 * A request for the whole app is a single part, tested by whatever was, but not by a test of only what the user has added to it.
@@ -71,25 +96,36 @@ const MOST_CHARS_OF_REPORT = 8000;
 
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
 export async function readReports(
-  { reports, work = [], issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
+  { reports, others = [], work = [], issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
   asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
 ): Promise<ToldInWords | undefined> {
   if (isClear && !request) return { faults: [], missing: [...leftOver] };
-  const form = !request ? FORMS.faults : isClear ? FORMS.parts : FORMS.both;
+  const sentences = new Map<string, Pick<ToldFault, 'says' | 'report'>>();
+  const told = reports.map((text, report) => {
+    const marked = sentencesOf(text.slice(0, MOST_CHARS_OF_REPORT)).map(sentence => {
+      const mark = `S${sentences.size + 1}`;
+      sentences.set(mark, { says: ensureSentenceEnd(sentence), report });
+      return `(${mark}) ${quoteForModel(sentence, MOST_CHARS)}`;
+    });
+    return `- ${marked.join('. ')}`;
+  });
+  const form = z.object({
+    ...(!isClear && { faults: faultsAmong([...sentences.keys()]) }),
+    ...(request && { parts }),
+  });
   const answer = await askForAnswer({
     ...asking,
     prompt: [
       'Agents tested an app for its user. Below are their reports and what they filed.',
       ...(isClear ? [] : [FAULTS]),
-      ...(request ? [PARTS, `Request: ${quoteForModel(request, MOST_CHARS_OF_REQUEST)}`] : []),
+      ...(request
+        ? [PARTS, `Request: ${quoteForModel(request.replaceAll('\n', ' / '), MOST_CHARS_OF_REQUEST)}`]
+        : []),
       ...(request && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
       ...(request && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
-      `Reports:\n${list(reports, MOST_CHARS_OF_REPORT)}`,
+      `Reports:\n${[...told, ...others.map(text => `- ${quoteForModel(text, MOST_CHARS_OF_REPORT)}`)].join('\n')}`,
       ...(request ? [`Recorded deeds:\n${numbered(work)}`] : []),
-      `Filed issues:\n${list(
-        issues.map(({ title }) => title),
-        MOST_CHARS,
-      )}`,
+      `Filed issues:\n${issues.map(({ title }, place) => `- (I${place + 1}) ${quoteForModel(title, MOST_CHARS)}`).join('\n') || '(none)'}`,
     ].join('\n\n'),
     schema: form,
     // A request of many parts has a long answer, and so has each area.
@@ -97,22 +133,26 @@ export async function readReports(
   });
   const { data } = WRITTEN.safeParse(answer);
   const isWhole = data && Object.keys(form.shape).every(field => field in data);
-  if (!isWhole) return undefined;
-  const said = reports.map(wordsOnly);
-  // Only what agents have really said. Some models leave words out, or join two sentences.
-  const isSaid = (fault: string) => fault !== '' && said.some(report => holdsMostOf(report, fault));
+  const faults = new Map<number, ToldFault | undefined>();
+  for (const { sentence, severity, issues: about } of data?.faults ?? []) {
+    // Some models leave out the letter, or repeat the brackets.
+    const number = Number(/^\W*S?(\d+)\W*$/i.exec(String(sentence))?.[1] ?? 0);
+    const said = sentences.get(`S${number}`);
+    faults.set(
+      number,
+      said && {
+        ...said,
+        severity: knownSeverity(severity ?? '') ?? 'medium',
+        issues: numbersIn(about).flatMap(known => (issues[known - 1] ? known - 1 : [])),
+      },
+    );
+  }
+  const named = [...faults.values()].filter(fault => fault !== undefined);
+  if (!isWhole || named.length < faults.size) return undefined;
   return {
-    faults: (data.faults ?? []).filter(fault => isSaid(wordsOnly(readMarkup(fault)))),
+    faults: named,
     missing: untested(data.parts ?? [], { work, request, leftOver }),
   };
-}
-
-const MOST = 0.8;
-
-function holdsMostOf(report: string, fault: string): boolean {
-  if (report.includes(fault)) return true;
-  const [known, words] = [new Set(report.split(' ')), fault.split(' ')];
-  return words.filter(word => known.has(word)).length >= MOST * words.length;
 }
 
 function untested(

@@ -7,7 +7,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { askForAnswer, escapeMarkup, readMarkup, spellingsOf } from '../../llm/askForAnswer.ts';
 import type { LanguageModel } from '../../llm/modelClient.ts';
 import { currentDate } from '../../reading/currentDate.ts';
-import { clipped, mentions, wordsOnly } from '../../reading/words.ts';
+import { clipped, inSentences, mentions, wordsOnly } from '../../reading/words.ts';
 import { type ClaimArgs, reproStepsOf } from './claimText.ts';
 import { actionLines, bare, type EvidenceLine, LONGEST_FACT, pageLines } from './evidenceLines.ts';
 import { claimOf, type Facts } from './refuteClaim.ts';
@@ -120,7 +120,7 @@ async function askJudge(
   if (verdict === 'stands') return {};
   const quoted = verdict && findQuoted([...done, ...shown], fact);
   if (quoted) {
-    const doubt = `${quoted.told}. ${clipped(readMarkup(reason), LONGEST_FACT)}`;
+    const doubt = inSentences([quoted.told, clipped(readMarkup(reason), LONGEST_FACT)]);
     return { refutation: refutationBy(quoted, doubt, claim), doubt };
   }
   return verdict && objection ? { refutation: objection } : undefined;
