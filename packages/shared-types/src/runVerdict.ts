@@ -130,3 +130,6 @@ export function countVerdicts(verdicts: readonly RunVerdict[]): string {
   if (others > 0) parts.push(`${others} other`);
   return parts.join(', ');
 }
+
+/** In a run's summary: between the reasons for its verdict and what the agent had to say before it was judged. */
+export const AGENT_SUMMARY = ' Model summary: ';

@@ -21,6 +21,8 @@ export const JUDGES = {
   reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
   reader: { when: asksOfReports, answer: readReports },
   words: { when: asksFor('gaps'), answer: tellWords },
+  workplaces: { when: asksFor('work'), answer: workEverywhere },
+  recogniser: { when: asksFor('same'), answer: () => callTool('return_answer', { difference: '', same: 0 }) },
   comparer: { when: asksFor('doubles'), answer: () => callTool('return_answer', { doubles: [] }) },
   weigher: {
     when: userSays('<claim>'),
@@ -104,6 +106,12 @@ function tellWords(conversation: Conversation): Answer {
   if (/log ?in|sign ?in|passw|@/i.test(message)) return say('');
   const gaps = Array.from(message.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
   return callTool('return_answer', { gaps });
+}
+
+/** Whoever names an address on the stand wants to see it tested. */
+function workEverywhere(conversation: Conversation): Answer {
+  const places = lastUserText(conversation).matchAll(/^Place (\d+):/gm);
+  return callTool('return_answer', { work: Array.from(places, ([, place]) => Number(place)) });
 }
 
 /** Dead buttons are filed again, and are no question then. All others that were clicked have done something. */

@@ -121,8 +121,6 @@ export interface FindingsVerdict {
   other_concerns?: string;
   /** They alone are reason enough for "do_not_ship". */
   is_held_back?: true;
-  /** Told in words alone, by any agent. Until somebody looks again they speak against each later part of the same work. */
-  unfiled_faults?: string[];
 }
 
 /** "test": agents can run it; "ask": only the user can answer it. */
@@ -138,7 +136,7 @@ export interface FindingsSuggestion {
 
 export interface FindingsIssue extends ReportedIssue {
   /** The guard that raised the issue in place of an agent. */
-  source?: 'LoopDetector' | 'VerificationGate' | 'CompletionEvidenceFloor' | 'ChildControlMalfunction';
+  source?: 'LoopDetector' | 'VerificationGate' | 'CompletionEvidenceFloor';
   /** Why the issue puts the verdict at risk. */
   risk_path?:
     | 'all_children_blocked'

@@ -11,13 +11,11 @@ export interface ExplorerDeps extends TesterDeps {
   isChildAgent?: boolean;
   /** Absent: all that the user has written. */
   planRequest?: PlanRequest;
-  /** Asked while the agent works: what the user has written to others since. */
-  takeLaterWords?: () => string | undefined;
   /** Maps the app's pages instead of testing one area. */
   isDiscoveryRun?: boolean;
   /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
   takesOverPage?: boolean;
-  /** Where the work begins. Without it that is the first address in the task. */
+  /** Where the work begins, or a text that names it first. Without it that is the task. */
   startUrl?: string;
   /** Without it the project has no name, and the user gets no notification. */
   projectsRepo?: ProjectsRepo;
@@ -30,11 +28,12 @@ export interface ExplorerDeps extends TesterDeps {
 
 /** What the user wants of a plan, and perhaps of others. */
 export interface PlanRequest {
-  /** Of this plan alone. */
-  own: readonly string[];
-  shared?: readonly string[];
+  /** None when nobody is shown the plan. */
+  texts: readonly string[];
   /** What those others are about. */
   others?: readonly string[];
+  /** Where plans run that name no place. */
+  projectUrl?: string;
 }
 
 export interface ExplorerResult {
@@ -81,7 +80,9 @@ export interface ExplorerResult {
 
 /** How a deed begins that was no more than a look. */
 export const LOOKED_AT = 'look at ';
-/** And one that typed a stored secret. */
+/** And a move to another size of the window. */
+export const VIEWED_AT = 'change the view to ';
+/** And a deed that typed a stored secret. */
 export const SIGNED_IN = 'enter credential ';
 
 export const REPORT_STATUSES = ['ok', 'blocked', 'needs_user', 'done'] as const;
@@ -96,6 +97,8 @@ export interface ReportedIssue
     IssueRecord,
     'id' | 'title' | 'severity' | 'description' | 'hasScreenshot' | 'screenshotUrl' | 'evidence'
   > {
+  /** Missing where only a card tells of it. */
+  category?: IssueRecord['category'];
   repro_steps: string[];
   /** The page that shows it, where somebody knows. */
   url?: string;

@@ -46,6 +46,8 @@ export interface BaseDeps {
   llmProvider?: string;
   /** The runtime is a child of a Coordinator, which supervises it in place of the periodic supervisor. */
   spawnedByCoordinator?: boolean;
+  /** Asked while the agent works: what the user has written to others since. */
+  takeLaterWords?: () => string | undefined;
   computerUseService?: IComputerUseService;
   /** Mobile sessions need the browser service too. */
   mobileMcpService?: IMobileMcpService;

@@ -99,8 +99,8 @@ export interface TestPlanRunRepo {
   /** `requireFresh` refuses an id that was used before, where the store can tell. */
   upsert(run: TestPlanV2Run, options?: { requireFresh?: boolean }): Promise<void>;
   get?(id: string): Promise<TestPlanV2Run | null | undefined>;
-  /** Newest first. */
-  list?(testPlanId: string): Promise<TestPlanV2Run[]>;
+  /** Newest first; all unless told otherwise. */
+  list?(testPlanId: string, limit?: number): Promise<TestPlanV2Run[]>;
 }
 
 /** Who has written what a project's records say. */

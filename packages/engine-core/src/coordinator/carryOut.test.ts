@@ -102,6 +102,12 @@ test('with an account the pages behind the login are mapped, too', async () => {
     [{ label: 'Behind the login' }, expect.stringContaining('- Cart https://shop.test/cart')],
     [{ label: 'Cart' }, expect.any(String)],
   ]);
+  // Nobody is shown the plan of who only signs in, so none is asked for.
+  const lackPlan = chat.requests
+    .map(({ prompt }) => JSON.stringify(prompt))
+    .filter(text => text.includes('missing_test_plan'));
+  expect(lackPlan.length).toBeGreaterThan(0);
+  expect(lackPlan.filter(text => text.includes('Log in using'))).toEqual([]);
   const [lead] = chat.requests.filter(({ tools }) =>
     tools?.some(({ name }) => name === 'present_checkpoint'),
   );
@@ -193,8 +199,8 @@ test("a focused task goes to one agent in the user's words, with what a small mo
   expect(findingsIn(chat)).toMatchObject([
     { title: 'Login Flow', data: { verdict: { recommendation: 'ship' } } },
   ]);
-  // The user waits for neither of them twice.
-  expect(most).toBe(2);
+  // What it wants, its name and how to approach it: the user waits once.
+  expect(most).toBe(3);
   // "Save that as a plan" needs more than the card's title.
   const told = JSON.stringify(chat.store.session.conversationTrace?.slice(1));
   expect(told).toMatch(/CHILD_RESULT child-1 completed.*The cart works.*The user sees these findings/);

@@ -3,8 +3,9 @@
 // brought (its `ChildState`), and `findings` makes the card of it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ResumableWaitPause } from '../contracts/coordinator.ts';
-import { startAnswerTurn, tellLatestVerdict } from './answers/answer.ts';
+import { startAnswerTurn } from './answers/answer.ts';
 import { NO_INTERNALS } from './answers/capability.ts';
+import { cardsOf } from './chat/cards.ts';
 import { noteRouting } from './chat/routing.ts';
 import { isOfApprovedScope } from './chat/unfinishedWork.ts';
 import type { UserRequest } from './chatState.ts';
@@ -23,6 +24,8 @@ import { emitFocusedFindings } from './findings/focusedFindings.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
 import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
+import { seenAsOfOffer } from './hearing/offeredTests.ts';
+import { isStopReply } from './hearing/stopReply.ts';
 import { tellModel } from './hearing/tellModel.ts';
 import { understand } from './hearing/understand.ts';
 import type { Incoming, Wish, WishOf } from './hearing/wish.ts';
@@ -31,6 +34,8 @@ import { giveUpWait, resumeWait } from './resuming/resumeWait.ts';
 import { approveScope, selectFromScope } from './scoping/approvedScope.ts';
 import { describeDirectTask } from './scoping/directTask.ts';
 import { letModelScope } from './scoping/discoveredScope.ts';
+import { NEEDS_CREDENTIALS } from './scoping/leftOut.ts';
+import { decideSignIn } from './scoping/signIn.ts';
 import {
   metOnlyWalls,
   sendToApprovedAreas,
@@ -45,6 +50,7 @@ import { type DiscoveryRequest, lookAround } from './sending/discovery.ts';
 import { tellRunCounts } from './sending/runCounts.ts';
 import { spawn } from './sending/spawn.ts';
 import { saveWantedPlans } from './tools/saveWantedPlans.ts';
+import { seeToWhatIsAsked } from './tools/secondChance.ts';
 import type { CoordinatorTurn } from './turn.ts';
 
 export async function workOnMessage(
@@ -54,12 +60,13 @@ export async function workOnMessage(
   request: UserRequest,
 ): Promise<void> {
   const message = { ...request, runtime, turn, session };
+  const described = describeAhead(message);
   const wish = await understand(message);
   if (!wish) return;
   runtime.chat.turnIndex += 1;
   await tellModel(message, wish);
   try {
-    await carryOut(message, wish);
+    await carryOut(message, wish, described);
     await sumUpAfterAnswer(message);
   } finally {
     await tellRunCounts(runtime);
@@ -71,13 +78,23 @@ export async function workOnMessage(
   await concludeTurn(runtime, session);
 }
 
-async function carryOut(message: Incoming, wish: Wish): Promise<void> {
+type DirectTask = ReturnType<typeof describeDirectTask>;
+
+/** Most chats begin with one thing to test. Its agent goes out sooner when that is described while it is being understood. */
+function describeAhead(message: Incoming): DirectTask | undefined {
+  const { runtime, turn, session, text, otherAddresses = [] } = message;
+  if (turn.messages.length > 0 || otherAddresses.length > 0 || isStopReply(text)) return undefined;
+  const described = describeDirectTask(runtime, session, text);
+  // Perhaps nobody will ask for it.
+  described.catch(() => {});
+  return described;
+}
+
+async function carryOut(message: Incoming, wish: Wish, described: DirectTask | undefined): Promise<void> {
   const { runtime, session, text } = message;
   switch (wish.kind) {
     case 'answer':
-      await startAnswerTurn(runtime, session, text, wish.mode);
-      if (wish.asksForVerdict) await tellLatestVerdict(runtime, session);
-      return;
+      return startAnswerTurn(runtime, session, text, wish);
     case 'refuse':
       return emitCoordinatorMessage(runtime, session, NO_INTERNALS);
     case 'generic_target':
@@ -85,7 +102,7 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
     case 'circles':
       return askAboutCircles(runtime, session);
     case 'direct_task':
-      return startDirectTaskTurn(message);
+      return startDirectTaskTurn(message, described);
     case 'broad_task':
       return startBroadFirstTurn(message, wish.unknownUrl);
     case 'approved_scope':
@@ -94,8 +111,10 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
       return testRestOfScope(message);
     case 'wait_reply':
       return takeReply(message, wish);
-    case 'task':
     case 'follow_up':
+      if (seenAsOfOffer(text) && (await testBehindLogin(message))) return;
+      return letModelWork(message);
+    case 'task':
       return letModelWork(message);
     case 'retest':
       await letModelWork(message);
@@ -106,6 +125,7 @@ async function carryOut(message: Incoming, wish: Wish): Promise<void> {
 /** It works with all its tools. The areas of a scope that it presents are tested at once. */
 async function letModelWork({ runtime, session, text }: Incoming): Promise<void> {
   await runModelLoop(runtime, session, text);
+  await seeToWhatIsAsked(runtime, session);
   await executeCapturedScope(runtime, session, { hasUserScope: true });
   await tellIfNobodyTested(runtime, session);
 }
@@ -113,8 +133,11 @@ async function letModelWork({ runtime, session, text }: Incoming): Promise<void>
 // ---- One thing
 
 /** For one Explorer, in the user's own words and without the model's loop. */
-async function startDirectTaskTurn({ runtime, turn, session, text }: Incoming): Promise<void> {
-  const task = await describeDirectTask(runtime, session, text);
+async function startDirectTaskTurn(
+  { runtime, turn, session, text }: Incoming,
+  described: DirectTask | undefined,
+): Promise<void> {
+  const task = await (described ?? describeDirectTask(runtime, session, text));
   const outcome = await spawn(runtime, { session, args: { ...task, type: 'explorer' } });
   if (outcome.kind === 'refused') return emitCoordinatorMessage(runtime, session, outcome.reason);
   // Whoever stopped it knows, and a question to the user stands in the chat.
@@ -190,6 +213,21 @@ async function testApprovedScope(message: Incoming, approval: string): Promise<v
   const added = behind.map(area => ({ plan: planFor(area) }));
   await sendToApprovedAreas(runtime, session, { ...scope, plans: [...plans, ...added] });
   await letModelPresent(runtime, session, 'Present findings from auto-fan-out');
+}
+
+/** The card has said that it takes an account to see more of the app, and the user has given one. */
+async function testBehindLogin({ runtime, turn, session }: Incoming): Promise<boolean> {
+  const card = cardsOf(turn.messages, 'findings').at(-1);
+  if (!card?.data.verdict.not_tested.some(({ reason }) => reason === NEEDS_CREDENTIALS)) return false;
+  const known = cardsOf(turn.messages, 'scope').at(-1)?.data.areas ?? [];
+  const behind = await mapBehindLogin(runtime, session, known);
+  turn.signal.throwIfAborted();
+  if (behind.length === 0) return false;
+  const signIn = await decideSignIn(runtime, session, {});
+  const plans = behind.map(area => ({ plan: planFor(area) }));
+  await sendToApprovedAreas(runtime, session, { plans, signIn });
+  await letModelPresent(runtime, session, 'Present findings of what lies behind the login');
+  return true;
 }
 
 async function testRestOfScope({ runtime, session }: Incoming): Promise<void> {

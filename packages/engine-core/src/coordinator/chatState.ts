@@ -7,6 +7,7 @@ import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
 /** A message of the user, which stands in the chat already. */
 export interface UserRequest {
   text: string;
+  messageId?: string;
   attachments: readonly AttachmentMeta[];
   /** The journal entry behind the suggested action that the user sent. */
   smartActionEntryId?: string;
@@ -21,8 +22,10 @@ export interface UserRequest {
 export interface JudgedMessage {
   id: string;
   accounts: readonly JudgedAccount[];
-  /** The model has yet to answer. */
-  isOpen?: true;
+  /** Where rules over wordings find nothing that could be a password, no model is asked. */
+  toldBy: 'nobody' | 'rules' | 'model';
+  /** The model has been asked, and all who need to know wait for the same answer. */
+  telling?: Promise<void>;
 }
 
 /** What a child has found out about the places that it was sent to. */
@@ -70,16 +73,19 @@ export class ChatState {
   readonly observedUrls = new Set<string>();
   /** What the user typed into the chat, with the names under which the project keeps it. Shown nowhere else. */
   readonly typedSecrets = new Map<string, string>();
-  /** What a model has said of the user's messages, by their texts. Other words than these are no secrets. */
+  /** What is known of the passwords in the user's messages, by their texts. Other words than these are no secrets. */
   readonly judgedMessages = new Map<string, JudgedMessage>();
   /** What looked like a password, and is the name of an account. */
   readonly accountNames = new Set<string>();
-  /** Messages whose account could not be stored. The next turn tries again. */
+  /** Messages whose account is not stored yet, or could not be. The next turn tries again. */
   readonly unstoredAccounts = new Set<string>();
   /** Their passwords by name. Until they are stored, agents get them from here. */
   readonly heldAccounts = new Map<string, string>();
   /** What the server asks for before it shows any page. It gets it as soon as it is clear where the app is. */
   serverSignIn: Pick<TypedAccount, 'login' | 'secret'> | undefined;
+
+  /** The user wants a saved plan, an issue or a note changed, and was asked something first. */
+  isChangeOpen = false;
 
   // Guardrails.
   structuralLoopBlocks = 0;

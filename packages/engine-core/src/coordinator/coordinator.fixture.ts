@@ -67,7 +67,10 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
     const prompt = textOf(request.prompt);
     const isAboutWords = tool && prompt.includes('numbered gap');
-    const answer = isAboutWords ? words(prompt, tool) : question?.(prompt, tool);
+    const answer = isAboutWords
+      ? words(prompt, tool)
+      : (question?.(prompt, tool) ??
+        (tool && prompt.includes('Place 1: ') ? workEverywhere(prompt, tool) : undefined));
     return modelAnswer(answer ?? (tool ? callTool(tool, NO_OBJECTION) : say('An earlier task was done.')));
   });
 
@@ -126,14 +129,25 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
 }
 
 const ordinaryWords = (prompt: string, tool: string): Answer => {
-  const [, matter = ''] = prompt.split('Judge by the sentence');
+  const [, matter = ''] = prompt.split('say the same of each of them.');
   if (/log ?in|sign in|password|auth|@/i.test(matter)) return say('');
   const gaps = Array.from(prompt.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
   return callTool(tool, { gaps });
 };
 
+/** Whatever a message names is to be tested. */
+const workEverywhere = (prompt: string, tool: string): Answer =>
+  callTool(tool, { work: Array.from(prompt.matchAll(/^Place (\d+):/gm), ([, number]) => Number(number)) });
+
 /** Of whoever reads what the agents tell. */
-const NO_OBJECTION = { faults: [], parts: [{ part: 'All', takes: 'To use it', deeds: [1] }] };
+const NO_OBJECTION = {
+  ...{ faults: [], missing: [] },
+  parts: [{ part: 'All', takes: 'To use it', deeds: [1] }],
+};
+
+/** What the plans lack that the question is about. */
+export const lacking = (prompt: string, checks: (prompt: string) => string[]): Answer | undefined =>
+  prompt.includes('that the plan lacks') ? callTool('return_answer', { missing: checks(prompt) }) : undefined;
 
 /** A child files a defect. */
 export const reportIssue = callTool('report_issue', {

@@ -85,6 +85,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   ): Promise<void> {
     let request: UserRequest = { text, attachments, smartActionEntryId };
     const message = this.postUserMessage(text, attachments).then(posted => {
+      request.messageId = posted.id;
       this.chat.newRequests.add(request);
       return posted;
     });

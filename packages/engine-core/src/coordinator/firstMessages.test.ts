@@ -1,6 +1,7 @@
 // First messages as people write them, in whole turns: which app is tested, and what each agent hears of the user's words.
 import { beforeEach, expect, test, vi } from 'vitest';
-import { callTool, newCoordinator, reportIssue, say, TESTED } from './coordinator.fixture.ts';
+import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
+import { callTool, lacking, newCoordinator, reportIssue, say, TESTED } from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
 import { OFFERED_TESTS } from './hearing/offeredTests.ts';
 import { NEEDS_CREDENTIALS } from './scoping/leftOut.ts';
@@ -60,7 +61,7 @@ test('where the user wants no test nobody is sent, until they want one there aft
     question(prompt) {
       if (!prompt.includes('exactly one token')) return undefined;
       // The small model has forgotten to say where instead.
-      if (prompt.includes('NICHT')) return say(`${ONE} NOT_AT_0`);
+      if (prompt.endsWith('www.kite-shop.com!')) return say(`${ONE} NOT_AT_0`);
       return say(prompt.endsWith('live') ? 'QA_TASK_CONTINUATION TEST_AT_1' : 'QA_TASK_CONTINUATION');
     },
   });
@@ -143,6 +144,90 @@ test('whoever says that nothing is tested there ends the work of the agents who 
   await said;
   expect(chat.browserActions.filter(({ action }) => action === 'click_at')).toEqual([]);
   expect(findingsIn(chat)).toEqual([]);
+});
+
+test.each([
+  ['Test the cart on http//beta.kite-shop.com/cart', 'http://beta.kite-shop.com/cart'],
+  ['Test beta dot kite-shop dot com', 'https://beta.kite-shop.com'],
+  ['Test the cart, but take 3001', 'https://www.kite-shop.com:3001'],
+  // The model writes out what it should have named by its number.
+  ['Test the cart on www.kite-shop.com, like on beta.kite-shop.com', SHOP],
+  // It has made it up.
+  ['Test our beta', undefined],
+])('an address that only a model recognises is the one that is tested: "%s"', async (text, place) => {
+  const written = place ?? 'https://beta.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} TEST_AT ${written}`) : undefined),
+  });
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
+});
+
+test('whoever says in between that the app is elsewhere has it tested there', async () => {
+  let said: Promise<void> | undefined;
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const isRemark = prompt.includes('Agents are at work on this');
+      return say(
+        `${isRemark ? 'CONVERSATION' : ONE} ${/TEST_AT_1(?=: http:..localhost)/.exec(prompt) ?? ''}`,
+      );
+    },
+    async atMoment(name) {
+      if (name !== 'explorer' || said) return;
+      said = chat.runtime.sendMessage(chat.session, "Sorry, it's on localhost:3001");
+      await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
+    },
+  });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  await said;
+  expect(chat.browserActions.at(-1)?.config.initialUrl).toBe('http://localhost:3001');
+});
+
+test.each([
+  ['ticket.md', {}],
+  ['ticket.png', { category: 'image', mimeType: 'image/png' }],
+  ['ticket.pdf', { category: 'binary', mimeType: 'application/pdf' }],
+] as const)('an attached %s may say where, and other files change nothing', async (name, kind) => {
+  const staging = 'https://staging.kite-shop.com';
+  const seen = `Seen on ${staging}/cart: the total is wrong.`;
+  const ticket = newAttachment(name, seen, kind);
+  const list = newAttachment('customers.csv', 'Ada,ada.example.org\nBob,bob.example.org');
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    deps: { attachmentStorageService: storageOf(ticket, list) },
+    question(prompt) {
+      if (prompt.includes('each web address')) return say(seen);
+      if (!prompt.includes('exactly one token')) return undefined;
+      // The small model says where only if it has found something.
+      return say(`${ONE} ${/(TEST_AT_\d): https:..staging\S+ \(in an attached/.exec(prompt)?.[1] ?? ''}`);
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Import these customers', [list]);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
+  await chat.runtime.truncateBeforeResubmit(chat.session, 0);
+  chat.browserActions.length = 0;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test what the ticket says', [ticket]);
+  expect(chat.browserActions[0]?.config.initialUrl).toContain(staging);
+});
+
+test('who picks a place out of a list has named it', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ASK_WHERE`) : undefined),
+  });
+  chat.script(say(`Where shall I test?\n1. ${staging}\n2. ${SHOP}`));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart on our staging');
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it', scope: [staging] }),
+  );
+  await chat.runtime.sendMessage(chat.session, '1');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
 });
 
 test('what a reply to an agent forbids is heard by all who go out after it', async () => {
@@ -229,6 +314,52 @@ test.each([
   expect([...chat.store.credentials]).toEqual([]);
 });
 
+test('a button for areas that were found on the live site tests them where the chat has gone on to', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(`${ONE} ${prompt.includes('TEST_AT_1') ? 'TEST_AT_1 SAME_APP_AS_0' : ''}`)
+        : undefined,
+  });
+  const send = async (text: string, ...scope: string[]) => {
+    chat.browserActions.length = 0;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it', scope }));
+    await chat.runtime.sendMessage(chat.session, text);
+  };
+  await send('Test the cart');
+  await send(`Now on ${staging}`);
+  const button = `Test the following areas next:\n- the "Orders" area at ${SHOP}orders`;
+  await send(button, `${staging}/orders`);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(`${staging}/orders`);
+  expect(chat.session.config.initialUrl).toMatch(staging);
+});
+
+test('a place can be called as the user has called it once', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const named = prompt.endsWith("Peter's")
+        ? /(TEST_AT_\d): .*that is Peter's branch/.exec(prompt)?.[1]
+        : 'TEST_AT_1';
+      return say(`${ONE} ${named}`);
+    },
+  });
+  const texts = [
+    "Test the cart on localhost:4000, that is Peter's branch",
+    'And on localhost:3000',
+    "Again on Peter's",
+  ];
+  for (const text of texts) {
+    chat.browserActions.length = 0;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+  }
+  expect(chat.browserActions[0]?.config.initialUrl).toBe('http://localhost:4000');
+});
+
 test('where the lead agent knows the place by itself, the chat stays there', async () => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
@@ -275,6 +406,27 @@ test.each([
   await chat.runtime.sendMessage(chat.session, `Compare the cart here with the one on ${elsewhere}`);
   const opened = chat.browserActions.map(({ config }) => config.initialUrl);
   expect([...new Set(opened)]).toEqual([elsewhere, SHOP]);
+});
+
+test('of the same test in two places each plan runs again in its own', async () => {
+  const staging = 'https://staging.kite-shop.com';
+  const steps = [
+    { type: 'action', text: 'Click "Orders"' },
+    { type: 'verify', text: 'Look', criteria: [{ check: 'There are 3 orders', strict: true }] },
+  ];
+  const report = { status: 'ok', summary: 'It works.', draftTestCase: { title: 'Orders', steps } };
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(`${ONE} TEST_AT_0 TEST_AT_1 SAVE_PLAN`) : undefined,
+    explorer: () => [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)],
+  });
+  const at = (place: string) =>
+    callTool('spawn_agent', { type: 'explorer', label: place, prompt: 'Test the orders', scope: [place] });
+  chat.script(at(SHOP), at(staging), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, `Test the orders here and on ${staging}, and save that`);
+  const first = [...chat.store.plans.values()].map(plan => plan.steps[0]?.text);
+  expect(first).toEqual(['Click "Orders"', `Open ${staging}`]);
 });
 
 test('"the same here and on the live site" needs no address once the chat has been there', async () => {
@@ -577,7 +729,10 @@ test('a lead agent that thinks of another port, or of the app before, sends nobo
 
 test('a plan has the checks of its own request, and none of what was tested before', async () => {
   const chat = newCoordinator({
-    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} SAVE_PLAN`) : undefined),
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(`${ONE} SAVE_PLAN`);
+      return lacking(prompt, read => [...read.matchAll(/^- (.*)/gm)].map(([, line]) => line!));
+    },
     explorer(task) {
       const page = task.startsWith('User request:\nTest the search') ? 'search' : 'cart';
       const steps = [
@@ -600,12 +755,13 @@ test('a plan has the checks of its own request, and none of what was tested befo
   expect(checks).toEqual([['The total is 45 €'], ['"Mug" comes first', 'No price is missing']]);
 });
 
-test('what has to be true stands in the plan, in whatever words and language it was listed', async () => {
+test('what has to be true stands in the plan, in whatever words and language the user has said so', async () => {
+  const check = 'unten steht immer die richtige Summe';
   const chat = newCoordinator({
     question(prompt) {
       if (prompt.includes('exactly one token')) return say(`${ONE} SAVE_PLAN`);
-      const [, number] = /\[(\d)\] Unten steht/.exec(prompt) ?? [];
-      return number ? callTool('return_answer', { checks: [Number(number)] }) : undefined;
+      // Nobody but the user may want a check.
+      return lacking(prompt, () => [`U${check.slice(1)}.`, 'The page is pretty']);
     },
     explorer() {
       const steps = [
@@ -622,10 +778,9 @@ test('what has to be true stands in the plan, in whatever words and language it 
       return [...TESTED.slice(0, 3), callTool('assistant_v2_report', report)];
     },
   });
-  const text = 'Teste den Warenkorb:\n- Lege zwei Tassen hinein\n- Unten steht dann die richtige Summe';
-  await chat.runtime.sendMessage(chat.session, text);
+  await chat.runtime.sendMessage(chat.session, `Teste den Warenkorb, und ${check}`);
   const [plan] = chat.store.plans.values();
-  expect(plan?.steps.slice(2).map(({ text }) => text)).toEqual(['Unten steht dann die richtige Summe']);
+  expect(plan?.steps.slice(2).map(({ text }) => text)).toEqual([`U${check.slice(1)}.`]);
 });
 
 test.each([
@@ -744,7 +899,8 @@ test('once the user tests on staging, a lead agent that thinks of production sen
   expect(chat.browserActions[0]?.config.initialUrl).toBe(`${SHOP}search`);
 });
 
-test('of a list for two plans each has what it is about, and no goal of the lead agent becomes a check', async () => {
+test('of a list for two plans each has what it is about', async () => {
+  const checks = ['Removing an item updates the total', 'Searching for "xyz" shows a hint'];
   const areas = ['Cart', 'Search'].map(name => {
     const page = { name, url: `https://shop.test/${name.toLowerCase()}`, description: '', interactive: [] };
     return { ...page, requires_auth: false, risk: 'high', reason: 'Named', origin: 'user_scope' };
@@ -753,8 +909,9 @@ test('of a list for two plans each has what it is about, and no goal of the lead
   const chat = newCoordinator({
     question(prompt) {
       if (prompt.includes('exactly one token')) return say(`${ALL} SAVE_PLAN`);
-      const lines = prompt.includes('Which of them are checks') && prompt.matchAll(/^\[(\d+)\]/gm);
-      return lines ? callTool('answer', { checks: [...lines].map(([, line]) => Number(line)) }) : undefined;
+      return lacking(prompt, read =>
+        checks.filter((_, index) => !read.includes(`written for: ${areas[index]!.name}`)),
+      );
     },
     explorer(task) {
       if (task.includes('Click every'))
@@ -775,7 +932,6 @@ test('of a list for two plans each has what it is about, and no goal of the lead
   const plans = areas.map(({ name, url }) => ({ area: name, url, focus: ['Change something and keep it'] }));
   const data = { areas, needs: [], initial_plans: plans };
   chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Scope', data }));
-  const checks = ['Removing an item updates the total', 'Searching for "xyz" shows a hint'];
   await chat.runtime.sendMessage(
     chat.session,
     ['Test cart and search.', 'Verify that:', ...checks.map(check => `- ${check}`)].join('\n'),
@@ -985,6 +1141,11 @@ test('a request that brings an account has the pages behind the login tested, an
     recommendation: 'conditional_ship',
     not_tested: [{ area: 'Behind the login', reason: NEEDS_CREDENTIALS }],
   });
+  // The button on that card has stored one. A hasty model would look at the login once more.
+  closed.store.credentials.set('ada', { secret: 'x', login: 'ada' });
+  closed.script(callTool('spawn_agent', { type: 'explorer', label: 'Login', prompt: 'Test the login' }));
+  await closed.runtime.sendMessage(closed.session, `${OFFERED_TESTS.ownAccount}: ada`);
+  expect(labels(closed)).toEqual(['Signing in', 'Behind the login', 'Orders']);
 });
 
 test.each([
@@ -1020,6 +1181,24 @@ test.each([
   expect(children.some(({ label }) => label === 'Orders')).toBe(account !== undefined);
   // What the user does not want tested is missing nowhere.
   expect(findingsIn(chat).at(-1)?.data.verdict.recommendation).toBe('ship');
+});
+
+test('whose account nobody may use is known to whoever chooses one', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (prompt.includes('ACCOUNT_A: admin'))
+        return say(/leave the admin alone/.test(prompt) ? 'ACCOUNT_B' : 'ACCOUNT_A');
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('alone') ? 'CONVERSATION' : ALL);
+    },
+    explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
+  });
+  for (const name of ['admin', 'viewer']) chat.store.credentials.set(name, { secret: 'x', login: name });
+  await chat.runtime.sendMessage(chat.session, 'By the way, leave the admin alone');
+  await chat.runtime.sendMessage(chat.session, 'Test the whole app');
+  const signIn = [...chat.runtime.turn.childStates.values()].find(({ label }) => label === 'Signing in');
+  expect(signIn?.intent?.taskText).toContain("credential 'viewer'");
 });
 
 test('two things in an app that nobody knows are mapped once, and then both are tested', async () => {
@@ -1174,6 +1353,5 @@ test.each<[text: string, label: string, place: string | undefined, project?: str
   expect(children.map(({ label }) => label)).toEqual(
     label === ALL ? ['Discovery', 'Cart'] : [expect.any(String)],
   );
-  const heard = JSON.stringify(text.replace(/https?:\/\//, '')).slice(1, -1);
-  for (const task of tasks) expect(task.replaceAll(/https?:\/\//g, '')).toContain(heard);
+  for (const task of tasks) expect(task).toContain(JSON.stringify(text).slice(1, -1));
 });

@@ -104,10 +104,14 @@ export class CoordinatorTurn {
   }
   /** Approved areas that no child was started for, with the true reason. */
   readonly untestedAreas = new Map<string, string>();
+  /** Titles of issues that tests of this turn have shown to be mended, whoever has settled them. */
+  readonly gone = new Set<string>();
   /** A findings card or an "Agent Blocked" card stands in the chat. */
   findingsPresented = false;
   /** The model has presented findings although nobody had tested anything. */
   hasClaimedTests = false;
+  /** The message wants saved plans to be run. */
+  asksForRuns = false;
   /** The message wants something tested: "anew", or "further" what was begun or done before. Saved plans are no test. */
   asksForTest: 'anew' | 'further' | undefined;
   /**
@@ -132,6 +136,12 @@ export class CoordinatorTurn {
 
   /** Whatever was found before may be gone, if its agents do not meet it again. */
   isAfterFix = false;
+  /** "Save that as a plan", and no new test. */
+  savesEarlier = false;
+  /** The user wants a saved plan, an issue or a note to be another one afterwards. */
+  asksForChange = false;
+  /** Any of them is. */
+  hasChangedRecords = false;
   /** New ones, in this turn. */
   readonly savedPlans: Pick<TestPlanRecord, 'id' | 'steps'>[] = [];
 

@@ -52,7 +52,8 @@ export async function postUserMessage(
 export function postModelMessage(
   host: MessageHost,
   content: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>,
+  id = newId('msg'),
 ): Promise<void> {
   const { sessionId } = host;
-  return addMessage(host, { id: newId('msg'), sessionId, role: 'model', timestamp: Date.now(), ...content });
+  return addMessage(host, { id, sessionId, role: 'model', timestamp: Date.now(), ...content });
 }

@@ -55,7 +55,7 @@ const PIXEL =
 const picture = { question: 'What is there?', images: [PIXEL] };
 const lead = (model: LanguageModel) =>
   ({
-    ...{ model, log() {}, sessionAuxMeter: () => undefined },
+    ...{ model, chat: {}, log() {}, sessionAuxMeter: () => undefined },
     turn: { signal: new AbortController().signal, messages: [], attachments: [] },
   }) as unknown as LeadAgent;
 const message = {

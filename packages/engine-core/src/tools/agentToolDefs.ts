@@ -105,6 +105,9 @@ const SEVERITY_MEANS: Readonly<Record<IssueSeverity, string>> = {
   medium: 'they can, but by a detour or misled.',
   low: 'looks or wording.',
 };
+export const issue_severity = z
+  .enum(ISSUE_SEVERITIES)
+  .describe(ISSUE_SEVERITIES.map(severity => `${severity}: ${SEVERITY_MEANS[severity]}`).join(' '));
 
 export const report_issue_schema = z.object({
   title: z.string().trim().min(1),
@@ -113,9 +116,7 @@ export const report_issue_schema = z.object({
     .describe(
       'What you did, with each control by its label; what the page showed then, quoted letter by letter; what would have been right, and how one can tell',
     ),
-  severity: z
-    .enum(ISSUE_SEVERITIES)
-    .describe(ISSUE_SEVERITIES.map(severity => `${severity}: ${SEVERITY_MEANS[severity]}`).join(' ')),
+  severity: issue_severity,
   category: z
     .enum(ISSUE_CATEGORIES)
     .describe(
@@ -123,10 +124,11 @@ export const report_issue_schema = z.object({
     ),
   confidence: z.number().describe('That it happens as you say, 0 to 1. Below 0.6, look again first.'),
   reproSteps: z.array(z.string()),
+  page: z.string().optional().describe('Its address, if you have left it'),
 });
 export const reportIssue = defineTool(
   'report_issue',
-  'Report one defect as soon as you have seen it. The tool looks at the page once more, waits while it is still loading, and compares your words with it. If it refuses, its answer says what speaks against the defect: look at that, and report again only what still holds.',
+  'Report one defect as soon as you have seen it. Your words are compared with the page, once it has loaded. If it refuses, its answer says what speaks against the defect: look at that, and report again only what still holds.',
   report_issue_schema,
 );
 

@@ -86,7 +86,8 @@ export const agentRepositories = {
   },
   testPlanV2RunRepo: {
     get: id => getPlatform().data.testPlanRuns.get(id),
-    list: testPlanId => getPlatform().data.testPlanRuns.list({ testPlanId }),
+    list: (testPlanId, limit) =>
+      getPlatform().data.testPlanRuns.list({ testPlanId, ...(limit && { limit: String(limit) }) }),
     async upsert(run) {
       await admit(run);
       await storeRun(run);

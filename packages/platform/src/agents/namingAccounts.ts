@@ -10,15 +10,24 @@ import { agentRepositories } from './agentRepositories.ts';
  */
 export async function namingAccounts(projectId: string, text: string, isNote = false): Promise<string> {
   const { defaultUrl } = (await findProject(projectId)) ?? {};
-  // Nobody waits for a model to save a note, and its passwords are known as soon as agents type them.
-  const judged = isNote ? undefined : await judge(projectId, text);
+  // A note is saved also while no model answers. Then its passwords are known as soon as agents type them.
+  const abortSignal = isNote ? AbortSignal.timeout(LONGEST_SAVING_MS) : undefined;
+  const judged = await judge(projectId, text, abortSignal);
   const typed = { text, isNote, app: defaultUrl ?? undefined, judged };
   return (await keepTypedAccounts(agentRepositories.secretsService, projectId, typed)).text;
 }
 
-/** Nothing where no model tells, and the rules over wordings have to do. */
-async function judge(projectId: string, text: string): Promise<readonly JudgedAccount[] | undefined> {
+const LONGEST_SAVING_MS = 20_000;
+
+/** Nothing where there is nothing to tell. */
+async function judge(
+  projectId: string,
+  text: string,
+  abortSignal: AbortSignal | undefined,
+): Promise<readonly JudgedAccount[] | undefined> {
   const { model } = await selectSessionModels(projectId);
-  const onFailure = (error: unknown) => console.warn('[accounts] The words were not judged:', error);
-  return judgedAccountsIn({ model, onFailure }, { text, stored: await listCredentials(projectId) });
+  return judgedAccountsIn(
+    { model, abortSignal, mayFail: true },
+    { text, stored: await listCredentials(projectId) },
+  );
 }

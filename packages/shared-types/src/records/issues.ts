@@ -1,3 +1,5 @@
+import type { LayoutPreset } from './sessionConfig.ts';
+
 /** The worst first. */
 export const ISSUE_SEVERITIES = ['high', 'medium', 'low'] as const;
 export type IssueSeverity = (typeof ISSUE_SEVERITIES)[number];
@@ -65,6 +67,8 @@ export interface IssueEvidence {
   measuredElapsed?: MeasuredElapsed;
   /** The model that compares reports with what the pages showed gave no answer. */
   isUnweighed?: true;
+  /** In which it was seen: what shows on a phone alone is not there in a large window. */
+  layout?: LayoutPreset;
 }
 
 /** A defect of the app under test that an agent reported. */

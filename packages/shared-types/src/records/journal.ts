@@ -40,6 +40,8 @@ export interface SmartAction {
   prompt: string;
   entryId: string;
   kind: (typeof SMART_ACTION_KINDS)[number];
+  /** The title of the one that it would look at again. */
+  issue?: string;
 }
 
 export interface AppMapDelta {

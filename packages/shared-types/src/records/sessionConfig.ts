@@ -77,6 +77,10 @@ export const LAYOUT_SIZES = {
 export type LayoutPreset = keyof typeof LAYOUT_SIZES;
 export const LAYOUT_PRESETS = Object.keys(LAYOUT_SIZES) as LayoutPreset[];
 
+/** How an app lays itself out in a window of that width. */
+export const layoutAt = (width: number): LayoutPreset =>
+  width < 600 ? 'mobile' : width < 1100 ? 'tablet' : 'big_laptop';
+
 /** As configurations have it. */
 export function screenOf(
   layoutPreset: LayoutPreset,

@@ -24,3 +24,28 @@ test('a proposal shows the step that it means, also when the plan has changed si
   await expect.element(page.getByText('Close the banner')).toBeVisible();
   expect(page.getByText('Open the cart').elements()).toEqual([]);
 });
+
+test('where only a check changes, the card shows which one goes', async () => {
+  const text = 'Look at the total';
+  const withCheck = (check: string): PlanStep => ({
+    text,
+    type: 'verify',
+    criteria: [{ check, strict: true }],
+  });
+  const message = {
+    id: 'm1',
+    sessionId: 's1',
+    role: 'model',
+    timestamp: 1,
+    actionName: 'propose_update',
+    actionArgs: { stepIndex: 1, action: 'update', newStep: withCheck('It is €36'), stepTexts: [text] },
+  } as const;
+  const page = await render(
+    <RunPageContext value={{ stepResultsOf: () => undefined, steps: [withCheck('It is €54')] }}>
+      <ProposalCard message={message} isLastTurn isLatest />
+    </RunPageContext>,
+  );
+  const changes = page.getByRole('listitem').elements();
+  expect(changes.map(({ innerHTML }) => innerHTML)).toEqual(['<del>It is €54</del>', 'It is €36']);
+  expect(page.getByText(text).elements()).toHaveLength(1);
+});

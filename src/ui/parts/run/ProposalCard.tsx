@@ -73,6 +73,10 @@ export function ProposalCard({ message, isLatest }: CardProps) {
       {proposal.reason && <p className={styles.reason}>{proposal.reason}</p>}
       {changes.map((change, place) => {
         const { stepIndex, action } = change;
+        const textThen = textsThen[stepIndex - 1];
+        const newSteps = newStepsOf(change);
+        const old = known[stepIndex - 1];
+        const original = action === 'update' && old?.text === textThen ? old : undefined;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
           <div key={place} className={styles.change}>
@@ -81,12 +85,12 @@ export function ProposalCard({ message, isLatest }: CardProps) {
                 Step {stepIndex} ({action})
               </p>
             )}
-            {action === 'remove' && <del>{textsThen[stepIndex - 1] ?? 'Remove this step'}</del>}
-            {action === 'update' && textsThen[stepIndex - 1] && <del>{textsThen[stepIndex - 1]}</del>}
+            {action === 'remove' && <del>{textThen ?? 'Remove this step'}</del>}
+            {action === 'update' && textThen && textThen !== newSteps[0]?.text && <del>{textThen}</del>}
             {action !== 'remove' &&
-              newStepsOf(change).map((step, index) => (
+              newSteps.map((step, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
-                <NewStep key={index} step={step} original={known[stepIndex - 1]} />
+                <NewStep key={index} step={step} original={original} />
               ))}
           </div>
         );
@@ -110,15 +114,27 @@ export function ProposalCard({ message, isLatest }: CardProps) {
   );
 }
 
+/** Often a check is all that changes. Whoever names none keeps them. */
+const droppedChecks = (old: PlanStep | undefined, { criteria }: PlanStep): string[] =>
+  criteria
+    ? (old?.criteria ?? []).flatMap(({ check }) => (criteria.some(each => each.check === check) ? [] : check))
+    : [];
+
 function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
+  const dropped = droppedChecks(original, step);
   const account = accountRoleChangeLine(step, original);
   const { criteria = [] } = step;
   return (
     <div>
       <p>{step.text}</p>
       {account && <p className={styles.reason}>{account}</p>}
-      {criteria.length > 0 && (
+      {criteria.length + dropped.length > 0 && (
         <ol className={styles.checks}>
+          {dropped.map(check => (
+            <li key={`dropped ${check}`}>
+              <del>{check}</del>
+            </li>
+          ))}
           {criteria.map(({ check }) => (
             <li key={check}>{check}</li>
           ))}

@@ -2,6 +2,7 @@
 import { ensureSentenceEnd, friendlyLlmErrorText } from '@zorvanta/engine-core';
 import { sanitizeProviderErrorText } from '@zorvanta/platform';
 import {
+  AGENT_SUMMARY,
   displayedStepStatus,
   hasPassed,
   isSuperseded,
@@ -145,9 +146,6 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
   if (!counts) return { mark, title, text: ensureSentenceEnd(runDetail(run) ?? ''), reason };
   return { mark, title, text: `${counts}.`, isCount: true, ...summariesOf(run, mark), reason };
 }
-
-/** Between the reasons for a verdict and what the agent had to say before it was judged. */
-const AGENT_SUMMARY = ' Model summary: ';
 
 function summariesOf(run: EndedRun, mark: RunMark): Pick<RunOutcome, 'summary' | 'agentSummary'> {
   const [summary = '', agentSummary] = (run.summary ?? '').trim().split(AGENT_SUMMARY);

@@ -1,5 +1,4 @@
 import { FoldToggle } from './FoldToggle.tsx';
-import styles from './StepsToggle.module.css';
 import type { Step } from './steps.ts';
 
 interface StepsToggleProps {
@@ -12,7 +11,8 @@ interface StepsToggleProps {
 
 /** Counts steps, and opens the list of them. */
 export function StepsToggle({ steps, place, which = '' }: StepsToggleProps) {
-  const failed = steps.filter(({ status }) => status === 'error').length;
+  // An agent that misses a button tries again: that says nothing of the app, or of the result beside it.
+  const missed = steps.filter(({ status }) => status === 'error').length;
   if (steps.length === 0) return null;
   return (
     <FoldToggle place={place}>
@@ -21,7 +21,7 @@ export function StepsToggle({ steps, place, which = '' }: StepsToggleProps) {
       {'\u00a0'}
       {which}
       {steps.length === 1 ? 'action' : 'actions'}
-      {failed > 0 && <span className={styles.errors}>({failed} failed)</span>}
+      {missed > 0 && ` (${missed} missed)`}
     </FoldToggle>
   );
 }

@@ -22,11 +22,11 @@ const run = (batchSeq: number, testPlanId: string, stepCount: number, fields: Pa
 const READY = 'lbl_ready';
 const GATE = 'lbl_gate';
 
-/** Eight plans, one of them tried twice. */
+/** Nine plans: one was tried twice, and one never ran. */
 export const BATCH_SAMPLE: BatchRun = {
   batch: {
     ...{ id: 'batch_sandbox', projectId: SAMPLE_PROJECT, status: 'partial', mode: 'sequential' },
-    ...{ createdAt: START, updatedAt: START + 29 * MINUTE, endedAt: START + 29 * MINUTE },
+    ...{ planCount: 9, createdAt: START, updatedAt: START + 29 * MINUTE, endedAt: START + 29 * MINUTE },
   },
   runs: [
     run(0, 'tp_draft', 25),

@@ -12,7 +12,7 @@ test('each design page shows its sample, and anybody can use it', async () => {
     ['results', 'All 4 steps passed.'],
     ['findings', 'Broken link: "Інструкція" (Instructions)'],
     ['dashboard', '1 test plan is broken'],
-    ['batch-run', '#8 Landing smoke check'],
+    ['batch-run', '1 did not run'],
   ] as const) {
     await router.navigate(`/design/${path}`);
     await expect.element(page.getByText(words, { exact: false }).first()).toBeVisible();

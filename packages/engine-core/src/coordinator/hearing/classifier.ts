@@ -2,7 +2,9 @@
 import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
+import { clipped, ends, plainWords } from '../../reading/words.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
+import { ensureUrlProtocol, stripUrlTrailingPunctuation } from '../../scope/navigationScope.ts';
 import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
@@ -42,6 +44,10 @@ export interface Classification extends Origin {
   acceptsCertificate?: true;
   /** What is tested is to be saved as a plan, too. */
   savesPlan?: true;
+  /** Something that is kept, such as a saved plan, is to be another one afterwards. */
+  changesRecords?: true;
+  /** Saved plans are to be run. */
+  runsPlans?: true;
   /** The user has mended something, or wants to know whether it is. */
   isFixed?: true;
   /** Takes back what nobody has finished. */
@@ -89,7 +95,10 @@ export async function classifyTurnIntentAndScope(
     timeoutMs: 30_000,
   };
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
-  const { label = UNCLEAR, text = '' } = answer ?? {};
+  const { label: named = UNCLEAR, text = '' } = answer ?? {};
+  const changesRecords = /\bCHANGE\b/.test(text);
+  // "That is by design" reads like a remark, and nobody would close the issue for it.
+  const label = changesRecords && named === LABELS.CONVERSATION ? LABELS.QA_RECORDS! : named;
   const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(text);
   const [size = '', ...others] = new Set(text.match(/\b(?:PHONE|TABLET|DESKTOP)_SIZE\b/g));
   return {
@@ -103,6 +112,8 @@ export async function classifyTurnIntentAndScope(
     ...(/\bSIGNED_IN\b/.test(text) && { seenAs: 'member' }),
     ...(/\bACCEPT_CERTIFICATE\b/.test(text) && { acceptsCertificate: true }),
     ...(/\bSAVE_PLAN\b/.test(text) && { savesPlan: true }),
+    ...(changesRecords && { changesRecords }),
+    ...(/\bRUN_PLANS\b/.test(text) && { runsPlans: true }),
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
     ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
@@ -127,11 +138,13 @@ function readPlace(
       ([, number]) => offered[Number(number)]?.url || [],
     );
   const forbidden = placesBehind('NOT_AT');
-  const said = placesBehind('TEST_AT');
+  const written = /\bTEST_AT\s+(\S+)/.exec(answer)?.[1];
+  const said = [...placesBehind('TEST_AT'), ...(written ? placeWritten(request, written) : [])];
   // What contradicts itself tells neither.
   if (said.some(place => isAmong(forbidden, place))) return { isPlaceUnclear: true };
   const avoids = forbidden.length > 0 && { forbidden };
-  if (/\bASK_WHERE\b/.test(answer)) return { isPlaceUnclear: true, ...avoids };
+  if (/\bASK_WHERE\b/.test(answer) || (written && said.length === 0))
+    return { isPlaceUnclear: true, ...avoids };
 
   const named = addressesIn(withoutForbiddenPlaces(text));
   const inWords = addressesIn(text).filter(place => !named.includes(place));
@@ -155,6 +168,20 @@ function readPlace(
     // Without a word of it they stay as they are.
     ...(own && { alsoAt: said.filter((each, index) => !isAmong([own, ...said.slice(0, index)], each)) }),
   };
+}
+
+/** "http//beta dot shop dot test": a model knows what is meant. All parts of the name have to be the user's own. */
+function placeWritten(request: ClassifierRequest, written: string): string[] {
+  const address = ensureUrlProtocol(stripUrlTrailingPunctuation(written));
+  const listed = placesOf(request).find(({ url }) => isSameSite(url, address))?.url;
+  if (listed) return [listed];
+  const { text, targetUrl = '' } = request;
+  const words = plainWords(text).split(' ');
+  const { host = '', hostname, port = '' } = URL.parse(address) ?? {};
+  // "Take 4810" leaves the machine as it is.
+  const isSameMachine = hostname === URL.parse(targetUrl)?.hostname;
+  const parts = plainWords(isSameMachine ? port : host).split(' ');
+  return parts.every(part => part && words.includes(part)) ? [address] : [];
 }
 
 const isAmong = (places: readonly string[], place: string): boolean =>
@@ -182,6 +209,8 @@ interface ClassifierRequest {
   avoided?: readonly string[];
   /** Nobody knew before the message where the user wants the tests. */
   isPlaceOpen?: boolean;
+  /** Texts that the user has attached, with their names. */
+  files?: readonly string[];
   attachments: readonly { originalName: string }[];
   awaitsGoAhead: boolean;
   /** What agents do while the user writes. */
@@ -193,7 +222,7 @@ interface ClassifierRequest {
 const MOST_CHARS = 600;
 
 function describeRequest(request: ClassifierRequest): string {
-  const { text, messages, targetUrl, attachments, awaitsGoAhead, underWay, hasGoneInCircles } = request;
+  const { text, messages, targetUrl, attachments, files = [], awaitsGoAhead, underWay } = request;
   // With a "stop" among it, which tells that the rest is not wanted any more.
   const open = unansweredOf(messages).length > 0 ? writtenSince(messages) : [];
   const parts = {
@@ -208,11 +237,14 @@ function describeRequest(request: ClassifierRequest): string {
       .map(textOf)
       .join('\n')
       .slice(-MOST_CHARS),
-    'Agents are at work on this, and go on': underWay ? `${ends(underWay)}\n${HEARD_BY_AGENTS}` : '',
+    'Agents are at work on this, and go on': underWay
+      ? `${ends(underWay, MOST_CHARS_AT_END)}\n${HEARD_BY_AGENTS}`
+      : '',
     Places: describePlaces(request),
-    'Earlier work': hasGoneInCircles ? WENT_IN_CIRCLES : '',
+    'Earlier work': request.hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
-    Message: ends(text) || '(empty)',
+    'What stands in them': files.map(text => ends(text, MOST_CHARS)).join('\n'),
+    Message: ends(text, MOST_CHARS_AT_END) || '(empty)',
   };
   return [
     `Target product surface: ${targetUrl ? `present (${targetUrl})` : 'none'}`,
@@ -242,6 +274,7 @@ function placesOf({
   projectUrl,
   noted,
   messages,
+  files = [],
 }: ClassifierRequest): Place[] {
   const storyOf = (url: string) =>
     isSameSite(url, projectUrl) ? "the project's own address" : 'earlier in this chat';
@@ -251,11 +284,30 @@ function placesOf({
     // Who comes back to an app calls it by its name, and not by its address.
     ...leftPlaces.map(url => ({
       url,
-      about: [storyOf(url), ...areasAt(messages, url)].join(', '),
+      about: [storyOf(url), ...areasAt(messages, url), ...namedAs(messages, url)].join(', '),
     })),
+    // A ticket or a test plan often says where. Most files do not, and leave the app where it is.
+    ...addressesInFiles(files, targetUrl).map(url => ({ url, about: 'in an attached file' })),
     ...(noted?.addresses ?? []).map(url => ({ url, about: 'in a note of the user' })),
   ];
 }
+
+/** "On localhost:3000, that's our staging": from then on it is "staging". */
+function namedAs(messages: readonly ChatMessage[], place: string): string[] {
+  const { host = '' } = URL.parse(place) ?? {};
+  const text = messages.find(({ role, text = '' }) => role === 'user' && text.includes(host))?.text;
+  return text && host ? [`of which the user wrote: "${clipped(text.replace(/\s+/g, ' '), MOST_SAID)}"`] : [];
+}
+const MOST_SAID = 150;
+
+const addressesInFiles = (files: readonly string[], targetUrl: string | undefined): string[] =>
+  [...new Set(files.flatMap(addressesIn))]
+    .filter(
+      (url, index, all) =>
+        !isSameSite(url, targetUrl) && all.findIndex(each => isSameSite(each, url)) === index,
+    )
+    .slice(0, MOST_IN_FILES);
+const MOST_IN_FILES = 8;
 
 function areasAt(messages: readonly ChatMessage[], place: string): string[] {
   const areas = cardsOf(messages, 'findings')
@@ -279,8 +331,8 @@ function describePlaces(request: ClassifierRequest): string {
     ...notes.map(text => `Note of the user: ${text}`),
     WHERE,
     targetUrl && !isPlaceOpen
-      ? `If nothing tells where, it is ${untilNow.join(' and ')}. If a place is meant that is not listed here, add ASK_WHERE instead.`
-      : 'If nothing tells where, or a place is meant that is not listed here, add ASK_WHERE instead.',
+      ? `If nothing tells where, it is ${untilNow.join(' and ')}. If a place is meant that neither this list nor the message has an address for, add ASK_WHERE instead.`
+      : 'If nothing tells where, or a place is meant that neither this list nor the message has an address for, add ASK_WHERE instead.',
     ...(targetUrl && otherAddresses.length > 0 ? [WHICH_APP] : []),
   ].join('\n');
 }
@@ -290,23 +342,22 @@ What is only to be typed in, linked to or read is no such place, nor is a ticket
 const WHICH_APP =
   'For an address in the message, also tell which app is there, if anything says so: SAME_APP_AS_ with a number of this list, such as SAME_APP_AS_0, if it is that app on another port, machine or environment, or NEW_PRODUCT if it is none of these.';
 
-const lastAnswer = (messages: readonly ChatMessage[]): number => messages.findLastIndex(isOwnWord);
-
-/** What the user has written since the lead agent's last word. */
-const writtenSince = (messages: readonly ChatMessage[]): ChatMessage[] =>
-  messages.slice(lastAnswer(messages) + 1).filter(({ role }) => role === 'user');
+/** What the user has written since the lead agent's last word. An answer beside the work ends its own question, and not the work. */
+function writtenSince(messages: readonly ChatMessage[]): ChatMessage[] {
+  const asides = new Set(messages.flatMap(({ actionArgs }) => actionArgs?.answersAside ?? []));
+  const lastAnswer = messages.findLastIndex(
+    message => isOwnWord(message) && message.actionArgs?.answersAside === undefined,
+  );
+  return messages
+    .slice(lastAnswer + 1)
+    .filter(({ role, timestamp }) => role === 'user' && !asides.has(timestamp));
+}
 
 /** All of it that wants something. */
 export const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>
   writtenSince(messages).filter(({ text = '' }) => !isStopReply(text));
 
 const MOST_CHARS_AT_END = 2000;
-
-/** Around a pasted text stands what is to be done with it. */
-const ends = (text: string): string =>
-  text.length <= 2 * MOST_CHARS_AT_END
-    ? text
-    : `${text.slice(0, MOST_CHARS_AT_END)}\n[…]\n${text.slice(-MOST_CHARS_AT_END)}`;
 
 /** A card tells its content in the QA context; its text is only the title. */
 function textOf(message: ChatMessage): string {

@@ -43,9 +43,12 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - AS_GUEST: the user wants everything tested without signing in ("as a guest", "don't log in"). SIGNED_IN: the user now wants it tested signed in.
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate", or "go on" when the assistant asked about that).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
+- CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that.
+- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is.
 - INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging") adds to it.
 - ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.
+- TEST_AT and an address, as in "TEST_AT http://localhost:3000": the message names that place where it wants the tests, but so that no list of the request has it, because it is mistyped or written in words.
 
 Behind any token, CONVERSATION included, add NOT_AT_ with the number of a place that the request lists, or NOT_AT_0 for the target product surface, when the user wants nothing tested there at all ("not on production", "never test the live site"). Who only forbids something that could be done there ("place no orders on the live site") does not mean that.
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { cardsOf } from '../chat/cards.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -81,3 +82,42 @@ test.each([
     expect(widths).toEqual([1440, 390, width]);
   },
 );
+
+test.each([
+  ['in the usual size', undefined, 'conditional_ship'],
+  ['in both', 'mobile', 'ship'],
+])('an agent has seen one defect at once and one on a phone, and "fixed" is looked at %s', async (...row) => {
+  const [, layout, headline] = row;
+  let label = 'QA_TASK_SPECIFIC';
+  let answers = [
+    ...TESTED.slice(0, 2),
+    callTool('report_issue', {
+      ...{ title: 'The voucher is not deducted', description: 'The total stays 30.', severity: 'high' },
+      ...{ category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
+    }),
+    callTool('switch_layout', { width: 390, height: 844, intent: 'See it on a phone', screen: 'Cart' }),
+    reportIssue,
+    ...TESTED.slice(2),
+  ];
+  const chat = newCoordinator({
+    config: { screenWidth: 1440, screenHeight: 900 },
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(label);
+      return prompt.includes('known defect') ? say('GONE') : undefined;
+    },
+    explorer: () => answers,
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart, also on a phone');
+  [label, answers] = ['QA_TASK_CONTINUATION FIXED', TESTED];
+  const look = { type: 'explorer', prompt: 'Look again' };
+  chat.script(
+    callTool('spawn_agent', { ...look, label: 'Voucher' }),
+    callTool('spawn_agent', { ...look, label: 'Total', layout }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'I fixed both');
+  const lead = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'spawn_agent'));
+  const read = JSON.stringify(lead[0]?.prompt);
+  expect(/The total is wrong\W+ in \W+mobile/.test(read)).toBe(true);
+  expect(cardsOf(chat.store.messages, 'findings').at(-1)?.data.verdict.recommendation).toBe(headline);
+});

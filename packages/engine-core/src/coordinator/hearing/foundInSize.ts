@@ -1,27 +1,55 @@
-import type { LayoutPreset } from '@zorvanta/shared-types';
+import { type LayoutPreset, layoutAt, type SessionConfig } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
+import { type ReportedIssue, VIEWED_AT } from '../../contracts/explorer.ts';
 import { cardsOf } from '../chat/cards.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
-/**
- * What shows on a phone alone is not there in a large window, whether it was mended or not. The size in which the chat has
- * found the issue, or else what it has found last; nothing where that was the usual size, or where there were several.
- */
-export function foundInSize(
-  { messages, childStates }: Pick<CoordinatorTurn, 'messages' | 'childStates'>,
-  issueId?: string,
-): LayoutPreset | undefined {
+type Chat = Pick<SessionConfig, 'screenWidth'>;
+
+/** Nothing for the chat's own. */
+const otherLayout = (layout: LayoutPreset | undefined, { screenWidth }: Chat): LayoutPreset | undefined =>
+  layout === layoutAt(screenWidth) ? undefined : layout;
+
+/** What shows on a phone alone is not there in a large window, whether it was mended or not. */
+export const layoutToSee = (
+  { evidence }: Pick<ReportedIssue, 'evidence'>,
+  chat: Chat,
+): LayoutPreset | undefined => otherLayout(evidence?.layout, chat);
+
+/** All in which an agent has seen the app, beginning with its first. */
+export function layoutsOf(
+  { intent, result }: Pick<ChildState, 'intent' | 'result'>,
+  chat: Chat,
+): (LayoutPreset | undefined)[] {
+  const changes = result?.moves?.filter(move => move.startsWith(VIEWED_AT)) ?? [];
+  const later = changes.map(move => layoutAt(Number.parseInt(move.slice(VIEWED_AT.length), 10)));
+  return [intent?.area.layout, ...later].map(layout => otherLayout(layout, chat));
+}
+
+type Found = Pick<CoordinatorTurn, 'messages' | 'childStates'>;
+
+/** In which the chat has seen what it found last, unless that was in several. */
+export function foundInSize(turn: Found, chat: Chat): LayoutPreset | undefined {
+  const layouts = new Set(foundLast(turn).map(issue => layoutToSee(issue, chat)));
+  return layouts.size === 1 ? [...layouts][0] : undefined;
+}
+
+/** For whoever sends agents to look at all of it again. */
+export function describeSizes(turn: Found, chat: Chat): string {
+  const others = foundLast(turn).flatMap(issue => {
+    const layout = layoutToSee(issue, chat);
+    return layout ? `"${issue.title}" in "${layout}"` : [];
+  });
+  return others.length > 0
+    ? `[Some defects were seen in another size of the view, and nobody can tell elsewhere whether they are gone: ${others.join(', ')}. Send an agent of its own there, with that \`layout\`.]`
+    : '';
+}
+
+function foundLast({ messages, childStates }: Found): ReportedIssue[] {
   // Of a test that broke off no card tells.
-  const finders = [...childStates.values()].filter(({ result }) =>
-    result?.issues.some(({ id }) => !issueId || id === issueId),
-  );
-  const card = cardsOf(messages, 'findings').findLast(({ data }) =>
-    data.reported_issues?.some(({ id, carriedForward }) => !carriedForward && (!issueId || id === issueId)),
-  );
-  const faulty = card?.data.tested_areas.filter(({ status }) => status === 'issues_found') ?? [];
-  const sizes = new Set(
-    finders.length > 0
-      ? finders.map(({ intent }) => intent?.area.layout)
-      : faulty.map(({ layout }) => layout),
-  );
-  return sizes.size === 1 ? [...sizes][0] : undefined;
+  const alone = [...childStates.values()].flatMap(({ result }) => result?.issues ?? []);
+  const onCards = cardsOf(messages, 'findings')
+    .map(({ data }) => data.reported_issues?.filter(({ carriedForward }) => !carriedForward) ?? [])
+    .findLast(issues => issues.length > 0);
+  return alone.length > 0 ? alone : (onCards ?? []);
 }

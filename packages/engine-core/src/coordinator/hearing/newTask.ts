@@ -16,6 +16,7 @@ import {
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { ask, askBeside, askedBefore, askedMeanwhile, placesFor } from './askedFor.ts';
+import { readAttached } from './attachedFiles.ts';
 import { acceptCertificate, refusedHost } from './certificate.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
 import { foundInSize } from './foundInSize.ts';
@@ -39,8 +40,11 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   const { runtime, turn, session } = message;
   // A saved plan has a size of its own.
   if (decision.isFixed && decision.scope === 'specific' && !decision.concernsRecords)
-    turn.layout ??= foundInSize(turn);
+    turn.layout ??= foundInSize(turn, session.config);
   if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
+  turn.asksForRuns = decision.runsPlans === true;
+  turn.savesEarlier = decision.concernsRecords === true && decision.savesPlan === true;
+  turn.asksForChange = decision.changesRecords === true;
   if (decision.isSameAgain) return { kind: 'circles' };
   turn.isAfterFix ||= decision.isFixed === true;
   // A page that is still open goes on with the scripts from before the fix.
@@ -226,7 +230,8 @@ async function resolveTurnPreflightDecision(
   position: ChatPosition,
 ): Promise<TurnPreflightDecision> {
   const classification = decideWithoutModel(message) ?? (await askModel(message, position.awaitsGoAhead));
-  const { intent, scope, taskMode, concernsRecords, answerMode, asksForVerdict } = classification;
+  const { intent, scope, taskMode, answerMode, asksForVerdict } = classification;
+  const concernsRecords = classification.concernsRecords || classification.changesRecords;
   switch (intent) {
     case 'control':
       // Plain words were understood before. Where the model only thinks so, the user hears that nobody works any more.
@@ -296,6 +301,7 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     avoided: forbiddenPlaces.map(({ url }) => url),
     isPlaceOpen: turn.wasPlaceOpen,
     attachments,
+    files: phoneApp ? [] : await readAttached(runtime, attachments),
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
@@ -319,7 +325,11 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   // Whoever wants one thing tested names its page, and the app stays what it was. What follows a "?" may choose its version.
   const isPage = scope === 'specific' && isSameSite(testsAt, initialUrl) && !URL.parse(testsAt!)?.search;
   if (isPage && !isCorrection) session.config = { ...session.config, initialUrl: testsAt };
-  else if (testsAt) await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct, movedFrom });
+  else if (testsAt) {
+    await changeTarget(runtime, session, testsAt, { isCorrection, isNewProduct, movedFrom });
+    // Other chats and plans may go on there, and know from now on that agents sign in.
+    void runtime.readUserPlaces(session).catch(() => {});
+  }
   if (alsoAt) await keepAlsoTested(runtime, session, alsoAt);
   return classification;
 }

@@ -1,7 +1,6 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { withoutSignIns } from '../../scope/navigationScope.ts';
-import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 
@@ -27,9 +26,9 @@ export async function notedPlaces(runtime: LeadAgent, session: ChatSession): Pro
     .filter(text => addressesIn(text).length > 0);
   if (notes.length === 0) return NONE;
   // Other members may have written some of them.
-  const { secretHosts: hosts = [] } = await runtime.readUserPlaces(session);
+  const { entrances = [] } = await runtime.readUserPlaces(session);
   const own = notes
-    .filter(text => addressesIn(text).every(url => isNamedAddress({ hosts }, url)))
+    .filter(text => addressesIn(text).every(url => entrances.includes(url)))
     .slice(-MOST_NOTES);
   return { notes: own, addresses: [...new Set(own.flatMap(addressesIn))] };
 }

@@ -19,6 +19,8 @@ export function findOpenQuestion(messages: readonly ChatMessage[]): ChatMessage 
   const { actionName = '', actionArgs, childAgent } = messages[index] ?? {};
   if (!QUESTIONS.has(actionName) || childAgent || actionArgs?.autoApproved) return undefined;
   // Replies in quick succession interrupt each other, and all of them belong to the question.
-  const isClosed = messages.slice(index + 1).some(({ text = '' }) => isStopReply(text));
+  const isClosed = messages
+    .slice(index + 1)
+    .some(({ text = '', actionName }) => isStopReply(text) || actionName === 'spawn_agent');
   return isClosed ? undefined : messages[index];
 }

@@ -1,8 +1,6 @@
-import type { ChatSession } from '@zorvanta/shared-types';
-import { findKnownIssue } from '../chat/knownIssue.ts';
+import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
 import { describeCuration } from '../conversation/grounding.ts';
-import type { LeadAgent } from '../lead.ts';
-import { foundInSize } from './foundInSize.ts';
+import { layoutToSee } from './foundInSize.ts';
 import type { Incoming, Wish } from './wish.ts';
 
 const RETEST = /^\[retest:(\S+)\]/;
@@ -14,17 +12,15 @@ export async function retest({ runtime, turn, session, text }: Incoming): Promis
   turn.retested = issueId;
   // Where it was found.
   turn.isPlaceUnclear = false;
-  turn.layout = foundInSize(turn, issueId);
-  const issue = await describeIssueToRetest(runtime, session, issueId);
-  return { kind: 'retest', issueId, notes: [describeCuration(runtime), issue] };
+  const issue = await findKnownIssue(runtime, session, issueId);
+  turn.layout = issue && layoutToSee(issue, session.config);
+  const notes = [describeCuration(runtime), issue ? describeIssueToRetest(issue) : ''];
+  return { kind: 'retest', issueId, notes };
 }
 
-/** What the user's request for a re-test leaves out: how the issue came about. Empty for an unknown issue. */
-async function describeIssueToRetest(runtime: LeadAgent, session: ChatSession, id: string): Promise<string> {
-  const issue = await findKnownIssue(runtime, session, id);
-  if (!issue) return '';
-  const { title, description, repro_steps, stored } = issue;
-  return [
+/** What the user's request for a re-test leaves out: how the issue came about. */
+const describeIssueToRetest = ({ title, description, repro_steps, stored }: KnownIssue): string =>
+  [
     `Issue: ${title}`,
     description,
     stored?.url && `Address: ${stored.url}`,
@@ -33,4 +29,3 @@ async function describeIssueToRetest(runtime: LeadAgent, session: ChatSession, i
   ]
     .filter(Boolean)
     .join('\n');
-}

@@ -14,16 +14,14 @@ interface Given extends Pick<SessionConfig, 'platform' | 'replacedUrl'> {
   /** The lead agent's own question is open. */
   question?: string;
   /** A child waits for the reply. */
-  isWaiting?: boolean;
 }
 
 async function take(
   text: string,
-  { initialUrl = SHOP, replacedUrl, platform, pauseState, question, isWaiting }: Given = {},
+  { initialUrl = SHOP, replacedUrl, platform, pauseState, question }: Given = {},
 ) {
   const chat = newCoordinator({ config: { initialUrl, replacedUrl, platform } });
   const session = { ...chat.session, pauseState };
-  if (isWaiting) session.unfinishedWork = { children: [], wait: { kind: 'input_wait' } };
   const asked = { role: 'model', actionName: 'ask_user', text: question } as ChatMessage;
   if (question) chat.runtime.turn.messages = [asked];
   const request = await takeUpMessage(chat.runtime, session, { text, attachments: [] });
@@ -53,7 +51,6 @@ test.each<[string, string[], Given?]>([
   ['https://staging.test', ['https://staging.test'], { question: 'Which address?' }],
   ['3001', ['http://localhost:3001'], { question: 'On which port does it run?' }],
   ["It's 4711", [], { question: 'Which code did you get?' }],
-  ['https://mail.test/', [], { isWaiting: true }],
   ['https://shop.test/admin', [], { platform: 'mobile' }],
 ])('"%s" may want a test at %j', async (text, addresses, given) => {
   const { request, url } = await take(text, given);

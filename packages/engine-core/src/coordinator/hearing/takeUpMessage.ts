@@ -7,7 +7,7 @@ import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typ
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
-import { changeTarget, isPlaceOpen, readAddresses } from './targetAddress.ts';
+import { changeTarget, inOwnPlace, isPlaceOpen, readAddresses } from './targetAddress.ts';
 
 /**
  * Answers what the user wants, without typed passwords. The given session is changed, too. Messages that were overtaken
@@ -47,7 +47,8 @@ async function takeUp(
   request: UserRequest,
 ): Promise<UserRequest & { otherAddresses: readonly string[] }> {
   await captureChatProvidedCredentials(runtime, session, request.text);
-  const text = withoutSignIns(withoutTypedSecrets(runtime, request.text));
+  const written = withoutSignIns(withoutTypedSecrets(runtime, request.text));
+  const text = inOwnPlace(runtime, session, written);
   const { pauseState } = session;
   const { target: address, others: otherAddresses } = readAddresses(runtime, session, text);
   const taken = { ...request, text, otherAddresses };

@@ -1,9 +1,12 @@
 // Which address in a message is the app that the user wants tested. Most others only belong to the story.
-import { type ChatSession, isGenericTargetHost, isRecord, type SessionConfig } from '@zorvanta/shared-types';
+import { type ChatSession, isGenericTargetHost, type SessionConfig } from '@zorvanta/shared-types';
 import type { TestedPlace } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { movedTo } from '../../plans/planAddresses.ts';
+import { isOfButton } from '../../runtime/userWords.ts';
 import { addressesIn, portsIn } from '../../scope/addressesInText.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
+import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepMove, keepTestedPlaces, keepWait } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -17,14 +20,12 @@ export interface NamedAddresses {
 }
 
 export function readAddresses(
-  { baseDeps, chat, turn }: Pick<LeadAgent, 'baseDeps' | 'chat' | 'turn'>,
-  { config: { initialUrl, platform }, pauseState, unfinishedWork }: ChatSession,
+  { baseDeps, turn }: Pick<LeadAgent, 'baseDeps' | 'turn'>,
+  { config: { initialUrl, platform }, pauseState }: ChatSession,
   text: string,
 ): NamedAddresses {
-  // A child waits for a link, a code or a value, and gets it from the reply.
-  const isAwaited = !pauseState && (chat.wait ?? (isRecord(unfinishedWork) && unfinishedWork.wait));
   // An app on a phone has no address, and what the title of an issue names is part of the defect.
-  if (isAwaited || platform === 'mobile' || text.startsWith('[retest:')) return { others: [] };
+  if (platform === 'mobile' || text.startsWith(RETEST)) return { others: [] };
 
   const file = text.trim().startsWith('file:') && baseDeps.computerUseService?.allowsLocalFileUrls?.();
   const question = findOpenQuestion(turn.messages);
@@ -44,6 +45,8 @@ export function readAddresses(
   // Who has an app of their own has others only in the story: "like on google.com"
   return { others: app ? others.filter(url => !isGenericTargetHost(url).matched) : others };
 }
+
+const RETEST = '[retest:';
 
 const MOST_AT_END = 10;
 /** Around a pasted log stands what the user wants. */
@@ -176,6 +179,14 @@ export function isFormerPlace(
   return (
     former !== undefined && former !== now && former.product !== undefined && former.product === now?.product
   );
+}
+
+/** The button for the areas that are left names them where they were found, and the user has gone on from there. */
+export function inOwnPlace(runtime: LeadAgent, session: Pick<ChatSession, 'config'>, text: string): string {
+  const own = URL.parse(session.config.initialUrl ?? '');
+  if (!own || !isOfButton(text) || text.startsWith(RETEST)) return text;
+  const former = extractHttpUrls(text).filter(url => isFormerPlace(runtime, session, url));
+  return former.reduce((moved, url) => movedTo(moved, new URL(url), own), text);
 }
 
 /** "Not on production" names it as well. */

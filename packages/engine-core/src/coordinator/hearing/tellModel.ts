@@ -7,6 +7,7 @@ import {
 } from '../conversation/grounding.ts';
 import { addUserEntry, ensureCoordinatorTraceLoaded } from '../conversation/openConversation.ts';
 import { recallRevealedFacts } from '../conversation/revealedFacts.ts';
+import { describeSizes } from './foundInSize.ts';
 import { meaningOfOffer } from './offeredTests.ts';
 import type { Incoming, Wish } from './wish.ts';
 
@@ -27,7 +28,7 @@ export async function tellModel(message: Incoming, wish: Wish): Promise<void> {
 }
 
 async function notesFor(message: Incoming, wish: Wish): Promise<readonly (string | undefined)[]> {
-  const { runtime, session, smartActionEntryId } = message;
+  const { runtime, turn, session, smartActionEntryId } = message;
   switch (wish.kind) {
     case 'task':
     case 'retest':
@@ -43,6 +44,7 @@ async function notesFor(message: Incoming, wish: Wish): Promise<readonly (string
       return [
         describeCuration(runtime, wish.relation),
         smartActionEntryId === undefined ? buildPriorTurnGroundingFromCheckpoint(runtime) : undefined,
+        turn.isAfterFix && !turn.layout ? describeSizes(turn, session.config) : undefined,
       ];
     default:
       return [];

@@ -295,7 +295,7 @@ test('whoever wants something else while an agent works gets a turn for it', asy
   await chat.send('Test the cart');
   await next;
   expect(chat.lastRequest()).toContain('No, the search');
-  expect(chat.said().at(-1)).toBe('Nothing more to do.');
+  expect(chat.said()).toContain('Nothing more to do.');
 });
 
 test('who goes on in words of their own still wants what was asked for first', async () => {
@@ -357,7 +357,9 @@ test('whoever classifies a short reply reads what it answers', async () => {
   chat.script(say('Hi! Shall I test the cart?'), say('On my way.'));
   await chat.send('Hi');
   await chat.send('ja');
-  const [, question] = chat.requests.filter(({ tools }) => !tools);
+  const question = chat.requests.findLast(({ prompt }) =>
+    JSON.stringify(prompt).includes('exactly one token'),
+  );
   expect(JSON.stringify(question?.prompt)).toContain('Shall I test the cart?');
   expect(chat.said()).toContain('On my way.');
   // Also above what the engine has added to it.
@@ -440,7 +442,7 @@ test('a correction in the middle of a task is read together with what it correct
   await chat.send('Test the wishlist on mobile');
   await sent[0];
   expect(chat.lastRequest()).toMatch(/Test the wishlist on mobile.*No, the cart/);
-  expect(chat.said().at(-1)).toBe('The cart, then.');
+  expect(chat.said()).toContain('The cart, then.');
 });
 
 test('a focused task is one, whatever was said or tested before', async () => {

@@ -1,7 +1,7 @@
 // What a message wants.
 import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepWait } from '../chat/unfinishedWork.ts';
-import { ask, askedBefore, setGoal } from './askedFor.ts';
+import { ask, askedBefore, askedInVain, setGoal } from './askedFor.ts';
 import { acceptCertificate, refusedHost } from './certificate.ts';
 import type { Classification } from './classifier.ts';
 import { goAhead } from './goAhead.ts';
@@ -60,7 +60,7 @@ async function haltReply(message: Incoming): Promise<Wish | undefined> {
   if (!halted || message.isRepeated || !isReply) return undefined;
   const { initialUrl: former } = session.config;
   if (goesOn) await acceptCertificate(runtime, session, refusedHost(halted));
-  const { isGoAhead, intent } = goesOn ? CONTINUED : await askModel(message, true);
+  const { isGoAhead, intent, asksForVerdict } = goesOn ? CONTINUED : await askModel(message, true);
   const { initialUrl } = session.config;
   const moved = initialUrl === former ? undefined : initialUrl;
   const text = isGoAhead && !turn.isPlaceUnclear && taskBehind(halted, moved);
@@ -71,25 +71,34 @@ async function haltReply(message: Incoming): Promise<Wish | undefined> {
     session.pauseState = halted;
     await keepConfig(runtime, session);
   }
+  if (asksForVerdict) return VERDICT;
   await ask(message, askedBefore(runtime));
   return { kind: 'task', notes: [] };
 }
 const CONTINUED: Classification = { intent: 'qa_task', isGoAhead: true };
+/** No model answers that from the conversation alone, whatever else is open. */
+const VERDICT: Wish = { kind: 'answer', mode: 'trace', asksForVerdict: true };
 
 async function waitReply(message: Incoming): Promise<Wish | undefined> {
-  const { runtime, turn, text, isRepeated } = message;
+  const { runtime, turn, session, text, isRepeated } = message;
   const { wait } = runtime.chat;
   // The obstacle that is gone may have stopped another agent.
   if (!wait || (isRepeated && text !== wait.task)) return undefined;
   // It says no more than that the task can go on.
   const reply = isRepeated ? '' : text;
   const isKnown = turn.childStates.has(wait.childId);
-  const meaning = isKnown ? await readReply(runtime, wait, reply) : 'other';
+  const read = isKnown ? await readReply(runtime, wait, reply) : 'other';
+  // An app on a phone has no address.
+  const meaning = read === 'elsewhere' && session.config.platform === 'mobile' ? 'answer' : read;
+  if (meaning === 'verdict') return VERDICT;
+  if (meaning === 'other' || meaning === 'elsewhere') {
+    await keepWait(runtime, undefined);
+    return meaning === 'other' ? newTask(message) : sameTask(message, true);
+  }
   if (meaning === 'stop') setGoal(message, askedBefore(runtime));
-  else await ask(message, meaning === 'other' ? [] : askedBefore(runtime));
-  if (meaning === 'other') await keepWait(runtime, undefined);
+  else await ask(message, askedBefore(runtime));
   // To a question the model has an answer, and the wait goes on.
-  if (meaning === 'other' || meaning === 'question') return { kind: 'task', notes: [] };
+  if (meaning === 'question') return { kind: 'task', notes: [] };
   return { kind: 'wait_reply', wait, reply, meaning };
 }
 
@@ -109,8 +118,16 @@ async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
   const { runtime, turn, session, text, isRepeated } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
+  turn.asksForChange = runtime.chat.isChangeOpen;
   // "Which environment?" is answered with an address or with "the old one", and "Which link shall I enter?" as well.
-  if (turn.isPlaceUnclear || leftPlaces(runtime, session.config).length > 0) await askModel(message);
+  return sameTask(message, turn.isPlaceUnclear || leftPlaces(runtime, session.config).length > 0);
+}
+
+/** Perhaps elsewhere than before. */
+async function sameTask(message: Incoming, mayHaveMoved: boolean): Promise<Wish> {
+  const { runtime, turn } = message;
+  if (mayHaveMoved) await askModel(message);
+  if (askedInVain(runtime)) turn.asksForTest = 'further';
   await ask(message, askedBefore(runtime));
   return { kind: 'task', notes: notesOnPlace(message) };
 }

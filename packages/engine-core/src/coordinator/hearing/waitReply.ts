@@ -1,6 +1,7 @@
 // What a reply means to the agent whose work stands still until then.
 import { EMAIL_WAIT_QUESTION_OPTIONS } from '../../accounts/emailWaitResumePolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
+import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { askForLabel } from './label.ts';
@@ -11,14 +12,18 @@ import type { ReplyMeaning } from './wish.ts';
 /** People reply briefly and in any language, and what they reply may read like an order: "Cancel my order". */
 const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
 - ANSWER: the reply gives what was asked for or says where it is, says that what the agent waits for is there now, agrees, tells the agent to go on, to try again or to do without it. A bare word, name, number, link or code is an ANSWER.
+- ELSEWHERE: the reply says that the app itself is at another address than where the agent looked for it, or that it shall be tested at another one. A link that the agent shall open in the middle of its task is an ANSWER.
 - WAIT: the agent shall wait longer and then look again, or the user needs time.
-- QUESTION: the user asks something back, wants to know how it stands, or answers something else that was asked since.
+- VERDICT: the user asks whether the app, or a part of it, is fine or ready to be released, or what is broken in it.
+- QUESTION: the user asks something else back, wants to know how it stands, or answers something else that was asked since.
 - OTHER: the user wants something else done instead, or wants the whole thing ended.
 If unsure, respond ANSWER.`;
 
 const MEANINGS: Readonly<Record<string, ReplyMeaning>> = {
   ANSWER: 'answer',
+  ELSEWHERE: 'elsewhere',
   WAIT: 'wait',
+  VERDICT: 'verdict',
   QUESTION: 'question',
   OTHER: 'other',
 };
@@ -32,6 +37,17 @@ export async function readReply(
   wait: ResumableWaitPause,
   text: string,
 ): Promise<ReplyMeaning> {
+  const { turn } = runtime;
+  const meaning = await meaningOf(runtime, wait, text);
+  if (meaning !== 'elsewhere' && meaning !== 'other' && !turn.wasPlaceOpen) {
+    // An address in it is for the agent that waits, and no place for tests.
+    turn.isPlaceUnclear = false;
+    await keepPlaces(runtime, undefined);
+  }
+  return meaning;
+}
+
+async function meaningOf(runtime: LeadAgent, wait: ResumableWaitPause, text: string): Promise<ReplyMeaning> {
   if (isStopReply(text)) return 'stop';
   if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
   if (text === WAIT_OPTION) return 'wait';

@@ -44,5 +44,8 @@ export type WishOf<Kind extends Wish['kind']> = Extract<Wish, { kind: Kind }>;
 /** "trace": about what happened in this chat. "safe_summary": about the product. "boundary_refusal": no testing. */
 export type AnswerMode = 'trace' | 'safe_summary' | 'boundary_refusal';
 
-/** "wait": longer. "question": the user asks something back. "other": something else is to be done instead. */
-export type ReplyMeaning = 'stop' | 'answer' | 'wait' | 'question' | 'other';
+/**
+ * "elsewhere": the app is at another address. "wait": longer. "verdict": the user asks how the app fares, and "question": something else. "other": something else is to
+ * be done instead.
+ */
+export type ReplyMeaning = 'stop' | 'answer' | 'elsewhere' | 'wait' | 'verdict' | 'question' | 'other';

@@ -237,6 +237,8 @@ const waiting = async (): Promise<Chat> => {
 const STOPPED =
   'Stopped at your request. The task was not completed because the required input was not provided.';
 const ANSWER = 'The lead agent answers.';
+/** Nobody takes the word of a model alone for that. */
+const NO_RESULT = 'You have asked for "Test the orders", and there is no result of that yet.';
 
 test.each<[reply: string, label: string, { last: string; agents: number; waits: boolean }]>([
   ['Stop!', '', { last: STOPPED, agents: 1, waits: false }],
@@ -245,6 +247,7 @@ test.each<[reply: string, label: string, { last: string; agents: number; waits: 
   ['das zweite', 'no token', { last: 'Findings', agents: 2, waits: false }],
   ['warte', 'WAIT', { last: `Take your time. ${QUESTION}`, agents: 1, waits: true }],
   ['Which order?', 'QUESTION', { last: ANSWER, agents: 1, waits: true }],
+  ['Can we ship?', 'VERDICT', { last: NO_RESULT, agents: 1, waits: true }],
   ['Never mind, what about the cart?', 'OTHER', { last: ANSWER, agents: 1, waits: false }],
 ])('the reply "%s" is understood', async (reply, label, { last, agents, waits }) => {
   const chat = begin({ label, script: [say(ANSWER)] }, await waiting());
@@ -252,6 +255,33 @@ test.each<[reply: string, label: string, { last: string; agents: number; waits: 
   expect(said(chat).at(-1)).toBe(last);
   expect(sentOut(chat)).toHaveLength(agents);
   expect(chat.runtime.chat.wait !== undefined).toBe(waits);
+});
+
+test.each([
+  ['https://mail.test/confirm', 'ANSWER', 'https://shop.test'],
+  ['sorry, its on staging.new.test', 'ELSEWHERE QA_TASK_CONTINUATION TEST_AT_1', 'https://staging.new.test'],
+])('after the reply "%s" tests go on where the app is', async (reply, label, address) => {
+  const chat = begin({ label, script: [say('All right.'), spawn('Orders')] }, await waiting());
+  await send(chat, reply);
+  expect(readBy(chat)).toContain(reply);
+  const { config, unfinishedWork } = chat.session;
+  expect(new URL(config.initialUrl!).origin).toBe(address);
+  expect(unfinishedWork).not.toHaveProperty('places');
+});
+
+test('what comes in place of an answer is understood like any other message', async () => {
+  const chat = begin(
+    {
+      script: [spawn('Cart')],
+      question(prompt) {
+        if (!prompt.includes('exactly one token')) return undefined;
+        return say(prompt.includes('It stands still') ? 'OTHER' : 'QA_TASK_SPECIFIC PHONE_SIZE');
+      },
+    },
+    await waiting(),
+  );
+  await send(chat, 'Never mind, test the cart on a phone');
+  expect(chat.browserActions.at(-1)?.config.screenWidth).toBe(390);
 });
 
 test('the reply to what the lead agent has asked in between is not for the agent that waits', async () => {

@@ -34,9 +34,12 @@ export async function foreignAddresses(
   );
   // Without an app there is nothing yet that could have named them.
   if (own.length === 0 || others.length === 0) return [];
-  const places = await runtime.readUserPlaces(session);
+  const chosen = placesAskedFor(runtime);
+  const typed = await runtime.readUserPlaces(session);
+  // Who picks one of several places by its number has named it, too.
+  const places = { ...typed, hosts: [...typed.hosts, ...chosen.hosts] };
   // What the user has left for another app counts only when the task means it again.
-  const asked = turn.isPlaceUnclear ? places : placesAskedFor(runtime);
+  const asked = turn.isPlaceUnclear ? places : chosen;
   // Of production and staging each has to be named.
   const isNamed = (address: string) =>
     isElsewhere(address)

@@ -17,7 +17,9 @@ import { areaLabelKey } from '../project/areaNames.ts';
 import { comparableUrl } from '../project/webAddresses.ts';
 import { onOwnSite } from '../scoping/ownSite.ts';
 import { hasTested } from './child/testedAreas.ts';
+import { SIGNING_IN } from './order.ts';
 import { spawn } from './spawn.ts';
+import { wordsBehindRun } from './userWords.ts';
 
 type KnownPage = Pick<DiscoveredArea, 'name' | 'url'> & Partial<DiscoveredArea>;
 
@@ -40,8 +42,7 @@ export async function mapBehindLogin(
     session: alone,
     args: {
       type: 'explorer',
-      // An area may be called "Sign in", and is tested by somebody else.
-      label: 'Signing in',
+      label: SIGNING_IN,
       prompt: `${place}Log in using the stored credential '${account.name}', and make sure that you are signed in. Test nothing else, never register, and stay signed in.`,
       authMode: 'precondition',
       max_iterations: 25,
@@ -87,20 +88,21 @@ async function accountWanted(
   runtime: LeadAgent,
   accounts: readonly CredentialSummary[],
 ): Promise<CredentialSummary | undefined> {
-  const { goal } = runtime.turn;
+  // "Leave Maria's account alone" may have been said long before.
+  const words = wordsBehindRun(runtime.turn);
   const listed = accounts.slice(0, MOST_ACCOUNTS).map((account, index) => {
     const token = `ACCOUNT_${String.fromCharCode(FIRST_LETTER + index)}`;
     return { account, token, line: `${token}: ${account.name} ${account.login ?? ''}` };
   });
   const question = {
     system: WHICH_ACCOUNT,
-    prompt: [...listed.map(({ line }) => line), '', "The user's words:", goal].join('\n'),
+    prompt: [...listed.map(({ line }) => line), '', "The user's words, the latest last:", words].join('\n'),
     timeoutMs: 15_000,
   };
   const labels = Object.fromEntries(listed.map(({ token, account }) => [token, account]));
   const answer = await askForLabel(runtime, 'Choosing an account', question, labels);
   const isNamed = ({ name, login = '' }: CredentialSummary) =>
-    [name, login].some(word => word && goal.includes(word));
+    [name, login].some(word => word && words.includes(word));
   return answer?.label ?? accounts.find(isNamed) ?? accounts[0];
 }
 const MOST_ACCOUNTS = 26;

@@ -90,7 +90,7 @@ export async function explore(
   try {
     const task = await buildChildPrompt(runtime, order, browser);
     const prompt = [task, describeUserWords(turn, order.prompt)].filter(Boolean).join('\n\n');
-    const { explorer, session } = newExplorer(runtime, order, browser);
+    const { explorer, session } = newExplorer(runtime, order, browser, task);
     agent = explorer;
     listening.push(
       forwardEvents(runtime, explorer, sender),

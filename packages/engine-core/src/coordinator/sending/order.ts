@@ -4,6 +4,9 @@ import type { z } from 'zod';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { spawn_agent_schema } from '../../tools/coordinatorToolDefs.ts';
 
+/** Label of the agent that only signs in for the others. An area may be called "Sign in", and is tested by somebody else. */
+export const SIGNING_IN = 'Signing in';
+
 export type SpawnArgs = z.infer<typeof spawn_agent_schema>;
 
 export interface SpawnRequest {

@@ -77,8 +77,14 @@ test('plans run side by side, and each result names its own run', async () => {
   expect(runtime.conversationTrace.map(({ parts }) => parts[0])).toEqual([
     { text: expect.stringContaining('"Run: Plan a" completed: passed. run of a passed. Run ID: run of a') },
     { text: expect.stringContaining('"Run: Plan b" completed: passed. run of b passed. Run ID: run of b') },
-    { text: expect.stringContaining('"Run: Plan locked" FAILED after 0s: The run did not begin') },
-    { text: expect.stringContaining('"Run: Plan broken" FAILED after 0s: The run could not be recorded') },
+    {
+      text: expect.stringContaining('"Run: Plan locked" came to no verdict after 0s: The run did not begin'),
+    },
+    {
+      text: expect.stringContaining(
+        '"Run: Plan broken" came to no verdict after 0s: The run could not be recorded',
+      ),
+    },
     { text: expect.stringContaining('Below your words') },
   ]);
   const counts =
@@ -89,6 +95,15 @@ test('plans run side by side, and each result names its own run', async () => {
     run_id: 'run of a',
   });
   await end();
+});
+
+test('plans that the model only claims to have run are no result', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS RUN_PLANS') : undefined),
+  });
+  chat.script(callTool('list_test_plans', {}), say('All 3 saved tests passed.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my tests');
+  expect(chat.store.messages.at(-1)?.text).toBe('No agent has tested anything for this answer.');
 });
 
 test('a plan runs in the size that the user wants, or that it was made in, or in that of the chat', async () => {

@@ -14,6 +14,7 @@ import type { PlanRunner } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
+import { labelOfRun } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { distinctName } from '../project/areaNames.ts';
 import { findPlan, planNotFound } from '../project/savedPlans.ts';
@@ -65,7 +66,7 @@ export async function spawnRunner(
   const child: ChildState = {
     id,
     // Plans may have the same title, or begin alike, and one may run in several places and sizes.
-    label: distinctName([`Run: ${plan.title}`.slice(0, 60), ...details].join(''), others),
+    label: distinctName([labelOfRun(plan.title), ...details].join(''), others),
     type: 'runner',
     planId: plan.id,
     status: background ? 'pending' : 'running',

@@ -10,6 +10,13 @@ test('what was forbidden first is still heard after pasted logs', () => {
   expect(wordsBehindRun({ userTexts, goal: 'Run my plans' })).toMatch(/place no orders.*Run my plans$/s);
 });
 
+test('after weeks, a limit in the middle of a sentence is still heard', () => {
+  const first =
+    'Please go through the whole checkout again, but never press "Order now", the warehouse ships for real';
+  const userTexts = [first, ...Array.from({ length: 200 }, (_, day) => `${day}: ${first.slice(0, 90)}`)];
+  expect(describeUserWords({ userTexts, goal: 'Now the search' }, 'Test the search')).toContain(first);
+});
+
 test('agents read all that was said in the order in which it was said, whatever the goal is made of', () => {
   const userTexts = [
     'Test the shop, and order what you like',

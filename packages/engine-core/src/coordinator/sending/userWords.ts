@@ -1,14 +1,13 @@
+import { ends } from '../../reading/words.ts';
 import { isStopReply } from '../hearing/stopReply.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
 const MOST_CHARS = 12_000;
+/** Of a chat that goes on for weeks. Half a sentence may lack its "do not". */
+const MOST_CHARS_OF_SHORT = 30_000;
 const MOST_CHARS_AT_END = 800;
 const FEWEST_CHARS_AT_END = 50;
-const MOST_SHORT = 100;
-
-/** Around a pasted log stands what the user wants. */
-const ends = (text: string, most: number): string =>
-  text.length <= 2 * most ? text : `${text.slice(0, most)}\n[…]\n${text.slice(-most)}`;
+const MOST_SHORT = 500;
 
 /**
  * The longer the chat, the less of its long messages: none of them may push out what was forbidden before it. What belongs to
@@ -17,7 +16,8 @@ const ends = (text: string, most: number): string =>
 function shortened(texts: readonly string[], goal = '', most = Number.POSITIVE_INFINITY): string {
   const told = texts.map(text => (goal.includes(text) ? text : ends(text, most)));
   const all = told.join('\n\n');
-  if (all.length <= MOST_CHARS + goal.length) return all;
+  const room = most > MOST_CHARS_AT_END ? MOST_CHARS : MOST_CHARS_OF_SHORT;
+  if (all.length <= room + goal.length) return all;
   if (most > FEWEST_CHARS_AT_END) return shortened(texts, goal, Math.min(most / 2, MOST_CHARS_AT_END));
   return told.filter((text, place) => goal.includes(text) || place >= told.length - MOST_SHORT).join('\n\n');
 }
@@ -43,11 +43,10 @@ export const wordsBehindRun = (said: Said): string => inOrder(said);
  * scopes and plans.
  */
 export function describeUserWords(said: Said, prompt: string): string | undefined {
-  // An agent's browser begins at the first link of what it is told.
-  const words = inOrder(said, prompt).replace(/https?:\/\//gi, '');
+  const words = inOrder(said, prompt);
   return (
     words &&
-    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions.`
+    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions. Where they contradict each other, the latest counts.`
   );
 }
 

@@ -1,7 +1,7 @@
 // What agents lay before the user. A new kind of card begins here. Its view goes into the table of the chat's screen,
 // which does not compile without it.
 import { type CheckpointMessageArgs, textOf } from '@zorvanta/engine-core';
-import { type ChatMessage, isRecord, type JudgedRun, runTitle } from '@zorvanta/shared-types';
+import { AGENT_SUMMARY, type ChatMessage, isRecord, type JudgedRun, runTitle } from '@zorvanta/shared-types';
 
 /**
  * What the agent wants with a card. An "approval" is a reply that begins with "Approved"; it stays open while the user asks
@@ -71,7 +71,10 @@ export function wordsOfCard(message: ChatMessage): string[] {
   const { text = '', actionName, actionArgs } = message;
   if (actionName === 'run_complete' && actionArgs?.status) {
     // The message names the status alone, which knows of no warnings.
-    return [runTitle(actionArgs as unknown as JudgedRun), text.replace(/^Test \w+\. /, '')];
+    return [
+      runTitle(actionArgs as unknown as JudgedRun),
+      text.replace(/^Test \w+\. /, '').split(AGENT_SUMMARY)[0]!,
+    ];
   }
   const { verdict, ...data } = isRecord(actionArgs?.data) ? actionArgs.data : {};
   const lists = rulesOf(message)?.says ?? [];

@@ -18,7 +18,12 @@ const chat: ChatMessage[] = [
   card({
     type: 'findings',
     data: {
-      reported_issues: [{ id: 'total' }, { id: 'zip' }, { id: 'footer' }],
+      reported_issues: [
+        { id: 'total' },
+        { id: 'zip' },
+        { id: 'footer' },
+        { id: 'elsewhere', carriedForward: true },
+      ],
       tested_areas: [
         { draft_steps: steps },
         { draft_steps: steps },

@@ -42,7 +42,9 @@ function fieldsOf({ actionArgs = {} }: ChatMessage): Record<string, unknown> {
 function undecidedIssues(card: ChatMessage): string[] {
   const { issueId, reported_issues, issueDecisions } = fieldsOf(card);
   const decisions = isRecord(issueDecisions) ? issueDecisions : {};
-  const ids = [issueId, ...listIn(reported_issues).map(({ id }) => id)];
+  // Found before, and only listed again.
+  const found = listIn(reported_issues).filter(({ carriedForward }) => !carriedForward);
+  const ids = [issueId, ...found.map(({ id }) => id)];
   return ids.filter(id => typeof id === 'string' && id !== '' && !decisions[id]) as string[];
 }
 

@@ -1,14 +1,22 @@
 // What to test next. The lead agent writes it into the journal at the end of a test, for whoever comes back later.
 import type { SmartAction } from '@zorvanta/shared-types';
 import { listJournal } from '../../projects/appKnowledge.ts';
+import { getPlatform } from '../../services/platformServices.ts';
 
 /** Turns without findings leave entries, too. */
 const LATEST_ENTRIES = 20;
 
-/** Those of the latest test that has any: what was proposed before it may be done by now. */
+/** Those of the latest test that has any: what was proposed before it may be done by now. Nobody looks at settled issues again. */
 export async function readProposals(projectId: string): Promise<readonly SmartAction[]> {
   const entries = await listJournal(projectId, { limit: LATEST_ENTRIES });
-  return entries.find(({ smartActions = [] }) => smartActions.length > 0)?.smartActions ?? [];
+  const { smartActions = [] } = entries.find(entry => entry.smartActions?.length) ?? {};
+  if (!smartActions.some(({ issue }) => issue)) return smartActions;
+  const { issues } = getPlatform().data;
+  const settled = await Promise.all(
+    (['resolved', 'dismissed'] as const).map(status => issues.list({ projectId, status })),
+  );
+  const titles = new Set(settled.flat().map(({ title }) => title));
+  return smartActions.filter(({ issue }) => !issue || !titles.has(issue));
 }
 
 const takenUp = new Map<string, SmartAction>();

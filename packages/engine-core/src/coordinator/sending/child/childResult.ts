@@ -124,7 +124,7 @@ const runnerResultLine = (label: string, run: EndedRun | undefined): string =>
   `[CHILD_RESULT] Runner "${label}" completed: ${run?.status ?? 'unknown'}${run && verdictOf(run) === 'warned' ? ' with warnings' : ''}. ${run?.summary?.replace(/\.$/, '') ?? ''}. Run ID: ${run?.id ?? 'unknown'}`;
 
 const runnerFailureLine = (label: string, error: string, durationMs: number): string =>
-  `[CHILD_RESULT] Runner "${label}" FAILED after ${secondsOf(durationMs)}s: ${error}`;
+  `[CHILD_RESULT] Runner "${label}" came to no verdict after ${secondsOf(durationMs)}s: ${error}`;
 
 const secondsOf = (durationMs: number): number => Math.round(durationMs / 1000);
 

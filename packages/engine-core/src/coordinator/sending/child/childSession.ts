@@ -4,11 +4,10 @@ import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../acc
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps, PlanRequest } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
-import { bulletContent } from '../../../plans/userChecks.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
-import type { ChildBrowser, ExplorerOrder, FoundBrowser } from '../order.ts';
+import { type ChildBrowser, type ExplorerOrder, type FoundBrowser, SIGNING_IN } from '../order.ts';
 import { laterWords } from '../userWords.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
 
@@ -29,7 +28,7 @@ export function childSession(
 }
 
 /** What speaks to the user, and what was checked when the turn began, stays with the Coordinator. */
-export function childDeps({ baseDeps, sessionId }: LeadAgent, session: ChatSession) {
+export function childDeps({ baseDeps, sessionId, turn }: LeadAgent, session: ChatSession) {
   const {
     notificationService: _notifications,
     projectsRepo: _projects,
@@ -44,6 +43,7 @@ export function childDeps({ baseDeps, sessionId }: LeadAgent, session: ChatSessi
     chatRepo: childChatStore(session, baseDeps.chatRepo),
     imageStorageService: childImageStore(baseDeps.imageStorageService, sessionId),
     spawnedByCoordinator: true,
+    takeLaterWords: laterWords(turn),
   };
 }
 
@@ -56,6 +56,7 @@ export function newExplorer(
   runtime: LeadAgent,
   order: ExplorerOrder,
   { sessionId: id, found, isElsewhere }: ChildBrowser,
+  task: string,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
   const config = childConfig(order);
   const beginsAtLastPage = found?.isOpen === false && !entranceOf(order);
@@ -68,22 +69,22 @@ export function newExplorer(
     ...childDeps(runtime, session),
     isChildAgent: true,
     planRequest: planRequestOf(runtime, order),
-    takeLaterWords: laterWords(runtime.turn),
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
-    startUrl: isElsewhere ? config.initialUrl : firstPageOf(order),
+    // No address that the user has written of something else.
+    startUrl: isElsewhere ? config.initialUrl : (firstPageOf(order) ?? task),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
 }
 
-/** Of several things, each agent has one. What the lead agent has made of the request is no check that the user wants. */
-function planRequestOf({ chat, turn }: LeadAgent, { prompt, label }: ExplorerOrder): PlanRequest {
-  if (turn.scope === 'specific') return { own: [turn.goal] };
+/** Of several things, each agent has one. */
+function planRequestOf({ chat, turn }: LeadAgent, { label, session }: ExplorerOrder): PlanRequest {
+  const { initialUrl, replacedUrl: projectUrl = initialUrl } = session.config;
+  if (label === SIGNING_IN) return { texts: [], projectUrl };
+  if (turn.scope === 'specific') return { texts: [turn.goal], projectUrl };
   const others = (chat.unfinished?.approved ?? []).filter(({ plan }) => plan.area !== label);
-  const isOwn = (line: string) => turn.goal.includes(bulletContent(line) ?? line);
   return {
-    own: [prompt.split('\n').filter(isOwn).join('\n')],
-    shared: [turn.goal],
+    ...{ texts: [turn.goal], projectUrl },
     others: others.map(({ plan }) => [plan.area, ...(plan.focus ?? [])].join(' ')),
   };
 }

@@ -23,12 +23,19 @@ export const showFindings = (
 ): (() => void) =>
   agent.on('message:added', ({ message: { actionName, actionArgs } }) => {
     const issueId = textOf(actionArgs?.issueId);
+    if (actionName !== REPORT || !issueId) return;
+    if (actionArgs?.isWithdrawn) return void putFindingsAway(runtime, child, id => id === issueId);
+    const issue = withDoubtNoted({ ...actionArgs, description: textOf(actionArgs?.description) });
+    const own = child.shownIssues?.[issueId];
+    // Its agent has corrected it, or a judge has looked at it by now.
+    if (own) {
+      const change = (stored: ChatMessage) => ({ ...stored, actionArgs: { ...stored.actionArgs, ...issue } });
+      return void changeFinding(runtime, own, change);
+    }
     // Several agents may meet a defect that the user knows.
-    const isShown = [...runtime.turn.childStates.values()].some(({ shownIssues }) => shownIssues?.[issueId]);
-    if (actionName !== REPORT || !issueId || isShown) return;
+    if ([...runtime.turn.childStates.values()].some(({ shownIssues }) => shownIssues?.[issueId])) return;
     const id = newId('msg');
     child.shownIssues = { ...child.shownIssues, [issueId]: id };
-    const issue = withDoubtNoted({ ...actionArgs, description: textOf(actionArgs?.description) });
     void addLine(runtime, '', REPORT, { ...issue, ...sender }, id);
   });
 
@@ -57,22 +64,27 @@ export async function putFindingsAway(
   isMeant: (issueId: string) => boolean = () => true,
 ): Promise<void> {
   const { id, label, type, shownIssues = {} } = child;
-  const { sessionId, baseDeps } = runtime;
   const meant = Object.entries(shownIssues).filter(([issueId]) => isMeant(issueId));
   child.shownIssues = Object.fromEntries(
     Object.entries(shownIssues).filter(([issueId]) => !isMeant(issueId)),
   );
   const childAgent = { id, label, type };
+  for (const [, messageId] of meant) {
+    await changeFinding(runtime, messageId, stored => ({ ...stored, childAgent }));
+  }
+}
+
+async function changeFinding(
+  runtime: LeadAgent,
+  messageId: string,
+  change: (stored: ChatMessage) => ChatMessage,
+): Promise<void> {
+  const { sessionId, baseDeps } = runtime;
   try {
-    for (const [, messageId] of meant) {
-      const message = await baseDeps.chatRepo.changeMessage(sessionId, messageId, stored => ({
-        ...stored,
-        childAgent,
-      }));
-      if (message) runtime.emit('message:added', { sessionId, message });
-    }
+    const message = await baseDeps.chatRepo.changeMessage(sessionId, messageId, change);
+    if (message) runtime.emit('message:added', { sessionId, message });
   } catch (error) {
-    // The user sees them twice.
-    runtime.log('warn', 'CoordinatorRuntime', 'Findings not put away', { error: messageOf(error) });
+    // The user reads the older words, or sees them twice.
+    runtime.log('warn', 'CoordinatorRuntime', 'A finding was not changed', { error: messageOf(error) });
   }
 }

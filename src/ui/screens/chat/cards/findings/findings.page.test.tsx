@@ -9,6 +9,7 @@ import {
   getPlatform,
   issuesAtom,
   listedProjectsAtom,
+  loadIssuesAction,
   resolvedIssuesAtom,
   testPlansAtom,
   updateIssueStatus,
@@ -94,6 +95,25 @@ test('what the user decides in another chat, which has met the same defects, cou
   expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
   await decide(TOTAL, 'resolved');
   await expect.element(row(TOTAL).getByText('Resolved')).toBeVisible();
+});
+
+test('what a colleague has resolved and agents meet again is news, though this window still lists it', async () => {
+  const { page } = await openFindings('findings');
+  const { activeSessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const [card] = cardsOf(await chatRepo.listMessages(activeSessionId!), 'findings');
+  const reported = card!.data.reported_issues!.find(({ title }) => title === TOTAL)!;
+  await page.unmount();
+
+  projectId = await createProject();
+  await appStore.set(loadIssuesAction, projectId);
+  const issue = issueFromCard({ ...reported, id: 'earlier' }, { projectId, sessionId: 'another' });
+  await appStore.set(updateIssueStatus, { issueId: issue.id, status: 'confirmed', fallbackIssue: issue });
+  await getPlatform().data.issues.change(issue.id, stored => ({
+    ...stored,
+    ...{ status: 'resolved', resolvedAt: Date.now() },
+  }));
+  const { row } = await openFindings('findings');
+  await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toBeVisible();
 });
 
 test('an issue that agents elsewhere have reported shows its picture from there', async () => {
