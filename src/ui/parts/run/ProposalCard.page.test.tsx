@@ -6,21 +6,19 @@ import { RunPageContext } from './runContext.ts';
 
 const planOf = (...texts: string[]): PlanStep[] => texts.map(text => ({ type: 'action', text }));
 
-test('a proposal shows the step that it means, also when the plan has changed since', async () => {
-  const message = {
-    id: 'm1',
-    sessionId: 's1',
-    role: 'model',
-    timestamp: 1,
-    actionName: 'propose_update',
-    actionArgs: { stepIndex: 2, action: 'remove', stepTexts: ['Open the cart', 'Close the banner'] },
-  } as const;
-  const steps = planOf('Sign in', 'Open the cart', 'Close the banner');
-  const page = await render(
+function showProposal(steps: readonly PlanStep[], actionArgs: Record<string, unknown>) {
+  const proposed = { id: 'm1', sessionId: 's1', timestamp: 1, actionName: 'propose_update' };
+  return render(
     <RunPageContext value={{ stepResultsOf: () => undefined, steps }}>
-      <ProposalCard message={message} isLastTurn isLatest />
+      <ProposalCard message={{ ...proposed, role: 'model', actionArgs }} isLastTurn isLatest />
     </RunPageContext>,
   );
+}
+
+test('a proposal shows the step that it means, also when the plan has changed since', async () => {
+  const stepTexts = ['Open the cart', 'Close the banner'];
+  const proposal = { stepIndex: 2, action: 'remove', stepTexts };
+  const page = await showProposal(planOf('Sign in', ...stepTexts), proposal);
   await expect.element(page.getByText('Close the banner')).toBeVisible();
   expect(page.getByText('Open the cart').elements()).toEqual([]);
 });
@@ -32,19 +30,8 @@ test('where only a check changes, the card shows which one goes', async () => {
     type: 'verify',
     criteria: [{ check, strict: true }],
   });
-  const message = {
-    id: 'm1',
-    sessionId: 's1',
-    role: 'model',
-    timestamp: 1,
-    actionName: 'propose_update',
-    actionArgs: { stepIndex: 1, action: 'update', newStep: withCheck('It is €36'), stepTexts: [text] },
-  } as const;
-  const page = await render(
-    <RunPageContext value={{ stepResultsOf: () => undefined, steps: [withCheck('It is €54')] }}>
-      <ProposalCard message={message} isLastTurn isLatest />
-    </RunPageContext>,
-  );
+  const proposal = { stepIndex: 1, action: 'update', newStep: withCheck('It is €36'), stepTexts: [text] };
+  const page = await showProposal([withCheck('It is €54')], proposal);
   const changes = page.getByRole('listitem').elements();
   expect(changes.map(({ innerHTML }) => innerHTML)).toEqual(['<del>It is €54</del>', 'It is €36']);
   expect(page.getByText(text).elements()).toHaveLength(1);

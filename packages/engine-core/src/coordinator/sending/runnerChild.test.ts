@@ -58,6 +58,22 @@ class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner 
 
 const runPlan = (id: string) => ({ type: 'runner', test_plan_id: id, background: true });
 
+/** All plans run in one runner. `wishIn` gives what the classifier reads in a message. */
+function chatWithPlans(
+  plans: readonly TestPlanRecord[],
+  wishIn: (prompt: string) => string,
+  store = new StoredWorld(),
+) {
+  for (const plan of plans) store.plans.set(plan.id, plan);
+  const runner = new FakeRunner(store, 's');
+  const chat = newCoordinator({
+    store,
+    deps: { createRunner: () => runner },
+    question: prompt => (prompt.includes('exactly one token') ? say(wishIn(prompt)) : undefined),
+  });
+  return { chat, runner, started: vi.spyOn(runner, 'startRun') };
+}
+
 test('plans run side by side, and each result names its own run', async () => {
   const store = new StoredWorld();
   for (const id of ['a', 'b', 'locked', 'broken']) store.plans.set(id, planNamed(id));
@@ -107,20 +123,12 @@ test('plans that the model only claims to have run are no result', async () => {
 });
 
 test('a plan runs in the size that the user wants, or that it was made in, or in that of the chat', async () => {
-  const store = new StoredWorld();
   const phone = { layoutPreset: 'mobile', screenWidth: 390, screenHeight: 844 } as const;
-  store.plans.set('phone', { ...planNamed('phone'), config: phone });
-  store.plans.set('plain', planNamed('plain'));
-  const runner = new FakeRunner(store, 's');
-  const started = vi.spyOn(runner, 'startRun');
-  const chat = newCoordinator({
-    store,
-    deps: { createRunner: () => runner },
-    question: prompt =>
-      prompt.includes('exactly one token')
-        ? say(`QA_RECORDS PHONE_SIZE${prompt.includes('on a tablet') ? ' TABLET_SIZE' : ''}`)
-        : undefined,
-  });
+  const plans = [{ ...planNamed('phone'), config: phone }, planNamed('plain')];
+  const { chat, started } = chatWithPlans(
+    plans,
+    prompt => `QA_RECORDS PHONE_SIZE${prompt.includes('on a tablet') ? ' TABLET_SIZE' : ''}`,
+  );
   const end = await chat.beginTurn();
   for (const id of ['phone', 'plain'])
     await chat.answerTo('spawn_agent', { ...runPlan(id), background: false });
@@ -149,15 +157,7 @@ test.each([
   ['Run my plans on our staging', 'QA_RECORDS ASK_WHERE'],
   ['Run my plans, but not on the live site', 'QA_RECORDS NOT_AT_0'],
 ])('"%s": they run nowhere before somebody knows the place', async (text, label) => {
-  const store = new StoredWorld();
-  store.plans.set('a', planNamed('a'));
-  const runner = new FakeRunner(store, 's');
-  const started = vi.spyOn(runner, 'startRun');
-  const chat = newCoordinator({
-    store,
-    deps: { createRunner: () => runner },
-    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
-  });
+  const { chat, started } = chatWithPlans([planNamed('a')], () => label);
   const run = (scope?: string[]) =>
     callTool('spawn_agent', { type: 'runner', test_plan_id: 'a', label: 'x', prompt: 'Run it', scope });
   chat.script(run(), run(['https://staging.shop.test/']), say('Done.'));
@@ -167,19 +167,11 @@ test.each([
 });
 
 test('plans that are to run in two places run in both', async () => {
-  const store = new StoredWorld();
-  store.plans.set('a', {
+  const plan: TestPlanRecord = {
     ...planNamed('a'),
     steps: [{ text: 'Open https://shop.test/cart', type: 'action' }],
-  });
-  const runner = new FakeRunner(store, 's');
-  const started = vi.spyOn(runner, 'startRun');
-  const chat = newCoordinator({
-    store,
-    deps: { createRunner: () => runner },
-    question: prompt =>
-      prompt.includes('exactly one token') ? say('QA_RECORDS TEST_AT_0 TEST_AT_1') : undefined,
-  });
+  };
+  const { chat, started } = chatWithPlans([plan], () => 'QA_RECORDS TEST_AT_0 TEST_AT_1');
   const run = (scope?: string[]) =>
     callTool('spawn_agent', { type: 'runner', test_plan_id: 'a', label: 'x', prompt: 'Run it', scope });
   chat.script(run(), run(['https://shop.test/']), run(['https://staging.shop.test/']), say('Done.'));
@@ -193,17 +185,10 @@ test('plans that are to run in two places run in both', async () => {
 });
 
 test('a plan that passes again is no reason against a release any more, and one that fails still is', async () => {
-  const store = new StoredWorld();
-  store.plans.set('a', planNamed('a'));
-  const runner = new FakeRunner(store, 's');
-  const chat = newCoordinator({
-    store,
-    deps: { createRunner: () => runner },
-    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS') : undefined),
-  });
+  const { chat, runner, started } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS');
   const verdictAfter = async (...runs: ('failed' | 'passed')[]) => {
     for (const status of runs) {
-      vi.spyOn(runner, 'startRun').mockImplementation(async () => {
+      started.mockImplementation(async () => {
         const run = {
           ...runOf('a', `run ${status}`, status),
           stepResults: [PASSED, { stepIndex: 1, status }],
@@ -244,7 +229,7 @@ test('a plan that passes again is no reason against a release any more, and one 
     createdAt: Date.now() + 1e4,
   };
   const failing = verdictAfter('failed');
-  store.runs.set('elsewhere', elsewhere);
+  chat.store.runs.set('elsewhere', elsewhere);
   expect(await failing).toBe('ship');
 });
 
@@ -382,15 +367,8 @@ test.each([
         { text: 'Look', type: 'verify', criteria: [{ check: 'The address begins with shop.test/thanks' }] },
       ],
     });
-    store.plans.set('cart', opening('cart', 'https://shop.test/cart'));
-    store.plans.set('blog', opening('blog', 'https://blog.example/'));
-    const runner = new FakeRunner(store, 's');
-    const started = vi.spyOn(runner, 'startRun');
-    const chat = newCoordinator({
-      store,
-      deps: { createRunner: () => runner },
-      question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS TEST_AT_1') : undefined),
-    });
+    const plans = [opening('cart', 'https://shop.test/cart'), opening('blog', 'https://blog.example/')];
+    const { chat, started } = chatWithPlans(plans, () => 'QA_RECORDS TEST_AT_1', store);
     const run = (id: string) =>
       callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: id, prompt: 'Run it' });
     chat.script(run('cart'), run('blog'), say('Done.'));
