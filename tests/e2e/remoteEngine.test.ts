@@ -1,6 +1,6 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { EngineWork } from '../stand/service/engine.ts';
 import { type RunningService, startStandService } from '../stand/service/index.ts';
 import { openBrowser, serveWebPage } from './ordinaryBrowser.ts';
@@ -41,6 +41,11 @@ beforeAll(async () => {
     records.put(anna, 'test-plans', { ...times, id: title.split(' ')[0], projectId, title, steps });
   }
   site = await serveWebPage(service.url);
+});
+
+beforeEach(() => {
+  // A browser that was closed in the middle of its work keeps the account for a quarter of an hour.
+  for (const account of service.sharedAccounts.accounts) account.leaseId = undefined;
 });
 
 afterEach(() => {
@@ -195,6 +200,8 @@ test('a message reaches the chat although its page is loaded anew before the dis
   await page.reload({ waitUntil: 'commit' });
   await other.close();
   await page.getByRole('article').getByText('Look at the search in haste').waitFor();
+  await page.getByText('The search works.').first().waitFor();
+  await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
 });
 
 test('what a closed window leaves at work, another one that was open all the time tells to its end', async () => {
