@@ -204,6 +204,22 @@ test('a message reaches the chat although its page is loaded anew before the dis
   await expect.poll(() => service.sharedAccounts.leased).toEqual([]);
 });
 
+test('the first look around begins although its page is loaded anew before the engine has heard of it', async () => {
+  const { openPage } = await openBrowser();
+  const page = await openPage(`${site.url}/#/projects/new`);
+  service.disturb = async ({ method, path }) => {
+    if (method !== 'POST' || path !== '/api/engine/session') return undefined;
+    service.disturb = () => undefined;
+    await page.reload();
+    throw new Error('Nobody waits for the answer');
+  };
+  await page.getByRole('textbox', { name: 'Enter a URL to start testing.' }).fill('https://example.com');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Auto-discover' }).click();
+  await page.getByRole('heading', { name: 'Checkout' }).first().waitFor();
+  expect(service.requests.filter(request => request.endsWith('/bootstrap'))).toHaveLength(1);
+});
+
 test('what a closed window leaves at work, another one that was open all the time tells to its end', async () => {
   const { told, openPage } = await openBrowser();
   const plan = `${site.url}/#/projects/p1/test-plans-v2/Buy`;

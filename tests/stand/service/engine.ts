@@ -168,10 +168,10 @@ export class StandEngine {
     'POST /api/engine/session/:id/message': this.#asking('text attachments? entryId?', async (work, body) => {
       if (work.stopping) await work.tell('session:interrupt-requested', { reason: 'user-followup' });
       await work.stop();
-      return work.begin(stopped => playTurn(work, body.text, this.stepMs, stopped));
+      return work.begin(stopped => playTurn(work, body, this.stepMs, stopped));
     }),
     'POST /api/engine/session/:id/bootstrap': this.#asking('', work =>
-      work.begin(stopped => playTurn(work, 'checkout', this.stepMs, stopped)),
+      work.begin(stopped => playTurn(work, { text: 'checkout' }, this.stepMs, stopped)),
     ),
     'POST /api/engine/session/:id/runner-message': this.#asking('text testPlan attachments?', (work, body) =>
       work.begin(async () => {

@@ -1,5 +1,11 @@
 // What the agents of the engine do: the recorded turns and runs, told as an engine tells them.
-import { type ChildInfo, newId, type TestPlanRecord, type TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type ChatMessage,
+  type ChildInfo,
+  newId,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import { recordedRunFor, stepResultsOf } from '../replay/recordedRuns.ts';
 import { recordedTurnFor } from '../replay/recordedTurns.ts';
 import type { EngineWork } from './engine.ts';
@@ -12,11 +18,11 @@ const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
 export async function playTurn(
   work: EngineWork,
-  text: string,
+  { text, attachments }: { text: string; attachments?: ChatMessage['attachments'] },
   stepMs: number,
   stopped: AbortSignal,
 ): Promise<void> {
-  await work.add({ role: 'user', text });
+  await work.add({ role: 'user', text, ...(attachments && { attachments }) });
   for (const [place, event] of recordedTurnFor(text).events.entries()) {
     await pause(stepMs);
     if (stopped.aborted) return;

@@ -38,7 +38,7 @@ const KINDS = {
     ...ofProject,
     ...{ testPlanId: 1, sessionId: 1, status: 1, origin: 1, retryOfSessionId: 1, endedAt: 1, stepResults: 1 },
     ...{ batchRunId: 1, batchSeq: 1, summary: 1, errorMessage: 1, terminationReason: 1, videoUrl: 1 },
-    ...{ messages: 1, ranBy: 1, supersededByRunId: 1 },
+    ...{ messages: 1, ranBy: 1, supersededByRunId: 1, place: 1, layout: 1 },
   } satisfies Fields<TestPlanV2Run>,
   'batch-runs': {
     ...times,
@@ -65,6 +65,7 @@ const KINDS = {
     ...ofProject,
     ...{ sessionId: 1, turnIndex: 1, timestamp: 1, createdAt: 1, goal: 1, lane: 1, coverage: 1 },
     ...{ entityStatesReached: 1, skipped: 1, appMapDelta: 1, proposals: 1, findings: 1, smartActions: 1 },
+    isTask: 1,
   } satisfies Fields<JournalEntry>,
 };
 type Kind = keyof typeof KINDS;

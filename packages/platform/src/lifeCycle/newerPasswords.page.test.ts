@@ -1,10 +1,16 @@
 import type { CredentialRecord } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { answerPage } from '../../../../tests/stand/service/inPage.ts';
-import { json, StandService } from '../../../../tests/stand/service/service.ts';
+import { answerPage, SERVICE_URL } from '../../../../tests/stand/service/inPage.ts';
+import { json, StandService, silence } from '../../../../tests/stand/service/service.ts';
 import { clientOf } from '../bridge/standClient.fixture.ts';
 import { setWebClient } from '../bridge/webClient.ts';
-import { listCredentials, saveCredentialAction } from '../projects/credentials.ts';
+import {
+  deleteCredentialAction,
+  listCredentials,
+  loadCredentialsAction,
+  saveCredentialAction,
+} from '../projects/credentials.ts';
+import { addMemoryAction, listMemory } from '../projects/memory.ts';
 import { deleteSyncQueueDatabase, listSyncEntries } from '../records/cloud/syncQueue.ts';
 import {
   createEntityRepositories,
@@ -34,6 +40,11 @@ beforeEach(async () => {
       listProjectCredentials: async () => Array.from(held.keys(), name => ({ name })),
       upsertProjectCredential: async ({ name, secret }: CredentialRecord) => void held.set(name, secret),
       deleteProjectCredential: async (_: string, name: string) => void held.delete(name),
+      sendProjectCredential: async (account: CredentialRecord) => {
+        const secret = held.get(account.name);
+        stand.records.put(stand.accounts.named('Anna'), 'credentials', { ...account, secret });
+        return { status: 200, body: '{}' };
+      },
       findProjectSecrets: async (_: string, text: string) =>
         Array.from(held, ([name, secret]) => ({ name, secret })).filter(({ secret }) =>
           text.includes(secret),
@@ -81,4 +92,65 @@ test('of two passwords agents type the one that the service has, and whoever ent
     expect(appStore.get(toastsAtom)).toHaveLength(told);
   }
   expect(appStore.get(toastsAtom)[0]!.message).toContain('“shopper” has got another password');
+});
+
+test('a list that comes while a new password is being saved does not put the old one in its place', async () => {
+  const anna = stand.accounts.named('Anna');
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  stand.records.put(anna, 'credentials', { ...times, id: 'c1', projectId, name: 'shopper', secret: 'old' });
+  const slow = Promise.withResolvers<undefined>();
+  stand.disturb = ({ path }) => (path.endsWith('/c1') ? slow.promise : undefined);
+  const saving = appStore.set(saveCredentialAction, { projectId, name: 'shopper', secret: 'new' });
+  await expect.poll(() => held.get('shopper')).toBe('new');
+  await listCredentials(projectId);
+  slow.resolve(undefined);
+  await saving;
+  await expect.poll(() => listSyncEntries()).toEqual([]);
+  expect(stand.records.all<CredentialRecord>('credentials')[0]!.secret).toBe('new');
+  await listCredentials(projectId);
+  expect(held.get('shopper')).toBe('new');
+});
+
+test('what is entered while nobody answers is on the disk before anybody is asked', async () => {
+  const anna = stand.accounts.named('Anna');
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  const account = { ...times, projectId, secret: 'old' };
+  stand.records.put(anna, 'credentials', { ...account, id: 'c1', name: 'shopper' });
+  stand.records.put(anna, 'credentials', { ...account, id: 'c2', name: 'clerk' });
+  await Promise.all([appStore.set(loadCredentialsAction, projectId), listMemory(projectId)]);
+  stand.disturb = silence;
+  void appStore.set(saveCredentialAction, { projectId, name: 'guest', secret: 'new' });
+  void appStore.set(saveCredentialAction, { projectId, name: 'shopper', secret: 'new' });
+  void appStore.set(deleteCredentialAction, { projectId, credentialId: 'c2' });
+  void appStore.set(addMemoryAction, { projectId, text: 'Guests pay by invoice' });
+  const waiting = async () =>
+    (await listSyncEntries()).map(({ payload }) => payload?.name ?? payload?.text ?? 'a deletion');
+  await expect
+    .poll(async () => (await waiting()).toSorted())
+    .toEqual(['Guests pay by invoice', 'a deletion', 'guest', 'shopper']);
+  expect([...held]).toEqual([
+    ['shopper', 'new'],
+    ['guest', 'new'],
+  ]);
+});
+
+test('an account that was deleted on another machine is typed on none', async () => {
+  const anna = stand.accounts.named('Anna');
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  await appStore.set(saveCredentialAction, { projectId, name: 'shopper', secret: 'mine' });
+  await expect.poll(() => listSyncEntries()).toEqual([]);
+  const [{ id }] = stand.records.all('credentials') as [CredentialRecord];
+  stand.disturb = () => json({ error: 'Down for maintenance' }, 503);
+  await listCredentials(projectId);
+  expect([...held.keys()]).toEqual(['shopper']);
+  stand.disturb = () => undefined;
+  const { accessToken } = stand.accounts.issue(anna);
+  await stand.answer(
+    new Request(`${SERVICE_URL}/api/sync/entities/credentials/${id}`, {
+      method: 'DELETE',
+      headers: { authorization: `Bearer ${accessToken}` },
+    }),
+  );
+  await listCredentials(projectId);
+  expect([...held.keys()]).toEqual([]);
 });

@@ -12,6 +12,7 @@ import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import { getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
@@ -28,9 +29,11 @@ export const credentialsLoadingAtom = atom(false);
 export const credentialsErrorAtom = atom<string | null>(null);
 
 export async function listCredentials(projectId: string): Promise<CredentialEntry[]> {
+  const asked = performance.now();
   const records = await getPlatform().data.credentials.list({ projectId });
   const own = records.filter(({ pooled }) => !pooled);
-  await handOverSecrets(own);
+  await handOverSecrets(own, asked);
+  await forgetDeleted(projectId, records, asked);
   return own.map(withoutSecret);
 }
 
@@ -39,8 +42,18 @@ const withoutSecret = ({ secret: _, ...entry }: CredentialRecord): CredentialEnt
 /** By id: how new the secret is that this window has given to the host. */
 const handedOver = new Map<string, number>();
 
+/** By project and name: since when lists tell of what the user has last done to the account. */
+const decidedAt = new Map<string, number>();
+const keyOf = ({ projectId, name }: Pick<CredentialRecord, 'projectId' | 'name'>) => `${projectId}/${name}`;
+
+/** A list that was asked for before would give the host the old secret back, which would then pass for the new one. */
+async function decide(account: Pick<CredentialRecord, 'projectId' | 'name'>, work: () => Promise<void>) {
+  decidedAt.set(keyOf(account), Number.POSITIVE_INFINITY);
+  await work().finally(() => decidedAt.set(keyOf(account), performance.now()));
+}
+
 /** An account may have been made on another machine, or got a new secret there. Agents type what the host has. */
-async function handOverSecrets(accounts: readonly CredentialRecord[]): Promise<void> {
+async function handOverSecrets(accounts: readonly CredentialRecord[], asked: number): Promise<void> {
   const host = getDesktopApi()?.secrets;
   // Without an answer of the web service there are none.
   const [first, ...others] = accounts.filter(({ secret }) => secret).toSorted(byChange);
@@ -50,11 +63,29 @@ async function handOverSecrets(accounts: readonly CredentialRecord[]): Promise<v
     // Of two that have one name, the newer counts.
     for (const { id, projectId, name, secret, updatedAt } of [first, ...others]) {
       if (held.has(name) && handedOver.get(id) === updatedAt) continue;
+      if (asked < (decidedAt.get(keyOf({ projectId, name })) ?? 0)) continue;
       await host.upsertProjectCredential({ projectId, name, secret });
       handedOver.set(id, updatedAt);
     }
   } catch (error) {
     console.warn('[credentials] The host did not take the secrets of test accounts:', error);
+  }
+}
+
+/** On another machine. Plans that name the account would go on signing in with it here alone. */
+async function forgetDeleted(
+  projectId: string,
+  listed: readonly CredentialRecord[],
+  asked: number,
+): Promise<void> {
+  const host = getDesktopApi()?.secrets;
+  // Without a web service nobody else deletes any, and what is missing may come back from its copy.
+  if (!host || !getWebClient()) return;
+  const names = new Set(listed.map(({ name }) => name));
+  for (const account of appStore.get(credentialsAtom)[projectId] ?? []) {
+    if (names.has(account.name) || asked < (decidedAt.get(keyOf(account)) ?? 0)) continue;
+    await host.deleteProjectCredential(projectId, account.name);
+    appStore.set(credentialsAtom, lists => dropFromProject(lists, projectId, account.id));
   }
 }
 
@@ -124,11 +155,13 @@ export const saveCredentialAction = atom(
     set,
     { projectId, name: typedName, secret, login, isFromChat }: NewCredential,
   ): Promise<CredentialEntry> =>
-    showingFailure(set, credentialsErrorAtom, 'Failed to save credential', () =>
+    showingFailure(set, credentialsErrorAtom, 'Failed to save credential', async () => {
       // Two agents that open the same account at once would both find none, and list it twice.
-      navigator.locks.request(`zorvanta:credentials:${projectId}`, async () => {
+      const saved = await navigator.locks.request(`zorvanta:credentials:${projectId}`, async () => {
         const wanted = typedName.trim();
-        const known = await listCredentials(projectId);
+        const { credentials } = getPlatform().data;
+        const listed = await credentials.list({ projectId }, { fromHere: true });
+        const known = listed.filter(({ pooled }) => !pooled);
         // Whoever gives no login means the account that signs in so, and never one of somebody else that is called so.
         const name = login?.trim() ? wanted : nameForLogin(wanted, known);
         const same = known.find(credential => credential.name === name);
@@ -143,18 +176,21 @@ export const saveCredentialAction = atom(
           createdAt: same?.createdAt ?? now,
           updatedAt: now,
         };
-        // First the secret: an account in the list without one would fail in the middle of a test.
-        await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
-        // Whichever the service has then, the next list brings it here.
-        handedOver.delete(record.id);
-        await getPlatform().data.credentials.upsert(record);
-        const project = isFromChat ? null : await findProject(projectId).catch(() => null);
-        if (project) await noteSite(project);
+        await decide(record, async () => {
+          // First the secret: an account in the list without one would fail in the middle of a test.
+          await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
+          // Whichever the service has then, the next list brings it here.
+          handedOver.delete(record.id);
+          await credentials.upsert(record);
+        });
         const entry = withoutSecret(record);
         set(credentialsAtom, lists => putInProject(lists, entry));
         return entry;
-      }),
-    ),
+      });
+      const project = isFromChat ? null : await findProject(projectId).catch(() => null);
+      if (project) await noteSite(project);
+      return saved;
+    }),
 );
 
 /** The same on every machine: one account that is added on two of them is one. Each member of a team has their own. */
@@ -184,21 +220,23 @@ export interface CredentialRef {
 
 export const deleteCredentialAction = atom(
   null,
-  async (_get, set, { projectId, credentialId }: CredentialRef) => {
+  async (get, set, { projectId, credentialId }: CredentialRef) => {
     await showingFailure(set, credentialsErrorAtom, 'Failed to delete credential', async () => {
       const { credentials } = getPlatform().data;
-      const record = await credentials.get(credentialId);
-      // Where the web service refuses that, the account comes back with its secret.
-      await credentials.delete(credentialId);
-      handedOver.delete(credentialId);
-      if (!record) return;
-      try {
-        await getDesktopApi()?.secrets.deleteProjectCredential(projectId, record.name);
-      } catch (error) {
-        // Without its entry in the list nobody could delete the secret any more.
-        await credentials.upsert(record);
-        throw error;
-      }
+      const shown = get(credentialsAtom)[projectId]?.find(({ id }) => id === credentialId);
+      await decide({ projectId, name: shown?.name ?? '' }, async () => {
+        // Where the web service refuses that, the account comes back with its secret.
+        await credentials.delete(credentialId);
+        handedOver.delete(credentialId);
+        if (!shown) return;
+        try {
+          await getDesktopApi()?.secrets.deleteProjectCredential(projectId, shown.name);
+        } catch (error) {
+          // Without its entry in the list nobody could delete the secret any more.
+          await credentials.upsert({ ...shown, secret: '' });
+          throw error;
+        }
+      });
     });
     set(credentialsAtom, lists => dropFromProject(lists, projectId, credentialId));
   },

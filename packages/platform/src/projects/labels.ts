@@ -71,7 +71,7 @@ export interface LabelRef {
 export const deleteLabelAction = atom(null, (_get, set, { projectId, labelId }: LabelRef) =>
   showingFailure(set, labelsErrorAtom, 'Failed to delete label', async () => {
     const { labels, testPlans } = getPlatform().data;
-    for (const plan of await testPlans.list({ projectId })) {
+    for (const plan of await testPlans.list({ projectId }, { fromHere: true })) {
       if (!plan.labels?.includes(labelId)) continue;
       const edit = (stored: TestPlanRecord): TestPlanRecord => ({
         ...stored,

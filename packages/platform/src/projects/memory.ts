@@ -1,5 +1,6 @@
 import { type MemoryCategory, newId, type ProjectMemoryItem } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
+import type { ListOptions } from '../records/entityRepositories.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
@@ -12,8 +13,8 @@ export const memoryAtom = persistedAtom<PerProject<ProjectMemoryItem[]>>('cache:
 export const memoryLoadingAtom = atom(false);
 export const memoryErrorAtom = atom<string | null>(null);
 
-export const listMemory = (projectId: string): Promise<ProjectMemoryItem[]> =>
-  getPlatform().data.memory.list({ projectId });
+export const listMemory = (projectId: string, options?: ListOptions): Promise<ProjectMemoryItem[]> =>
+  getPlatform().data.memory.list({ projectId }, options);
 
 export const loadMemoryAction = atom(null, (get, set, projectId: string) =>
   loadRecords(
@@ -67,7 +68,7 @@ export const addMemoryAction = atom(
       // Two agents that learn the same at once would both find nothing and store it twice.
       navigator.locks.request(`zorvanta:memory:${projectId}`, async () => {
         // Stored twice is better than not at all.
-        const known = await listMemory(projectId).catch(() => []);
+        const known = await listMemory(projectId, { fromHere: true }).catch(() => []);
         const same = known.find(item => item.text.trim() === text.trim());
         const now = Date.now();
         const renew = (item: ProjectMemoryItem): ProjectMemoryItem => ({

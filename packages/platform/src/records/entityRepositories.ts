@@ -15,10 +15,18 @@ import { compareNewestFirst, PAGING_QUERY_KEYS } from '../bridge/webClient.ts';
 /** Fields that a record must have, as text; `limit` and `offset` cut the list instead. */
 export type EntityQuery = Record<string, string>;
 
+export interface ListOptions {
+  /**
+   * What was last read here is enough, with all that waits here. For whoever has something to store: nobody is asked before
+   * it is safe, unless this machine knows nothing at all.
+   */
+  fromHere?: boolean;
+}
+
 /** One kind of the user's records, wherever this installation keeps them. */
 export interface EntityRepository<T extends { id: string }> {
   /** Newest first unless the web service has an order of its own. */
-  list(query?: EntityQuery): Promise<T[]>;
+  list(query?: EntityQuery, options?: ListOptions): Promise<T[]>;
   get(id: string, options?: { bypassCache?: boolean }): Promise<T | null>;
   /**
    * Done when the record is safe on this machine. With `awaitCloud`, done when the web service has taken it, and

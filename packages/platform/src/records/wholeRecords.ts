@@ -222,6 +222,8 @@ const run = fields<TestPlanV2Run>({
   ...asIs('id'),
   ...maybeTexts(
     'origin',
+    'place',
+    'layout',
     'ranBy',
     'terminationReason',
     'batchRunId',
@@ -367,7 +369,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     }),
   }),
   journal: fields<JournalEntry>({
-    ...asIs('id', 'projectId', 'entityStatesReached', 'skipped'),
+    ...asIs('id', 'projectId', 'entityStatesReached', 'skipped', 'isTask'),
     sessionId: text(),
     turnIndex: either(Number.isFinite, 0),
     goal: text(),

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { silence } from '../../../../tests/stand/service/service.ts';
 import { runPlan } from '../runs/planRuns.ts';
-import { endEngineStage, newPlan, stand, startEngineStage } from './engineStage.fixture.ts';
+import { giveBackLeftAccounts } from './accountLease.ts';
+import { endEngineStage, newPlan, openChat, stand, startEngineStage } from './engineStage.fixture.ts';
 
 beforeEach(startEngineStage);
 afterEach(endEngineStage);
@@ -15,5 +17,35 @@ test('a plan runs again at once, although its test account is still on its way b
   expect(await runPlan(plan.id)).toMatchObject({ status: 'passed' });
   expect(stand.sharedAccounts.leased).not.toEqual([]);
   expect(await runPlan(plan.id)).toMatchObject({ status: 'passed' });
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
+test('an account that is granted only after the user has stopped the agent is given back', async () => {
+  const { session, agent } = await openChat();
+  const granted = Promise.withResolvers<void>();
+  let isAsked = false;
+  stand.disturb = async ({ method, path }) => {
+    if (method !== 'POST' || !path.endsWith('/lease')) return undefined;
+    isAsked = true;
+    await granted.promise;
+    return undefined;
+  };
+  const sending = agent.sendMessage(session, 'Look at the search');
+  await expect.poll(() => isAsked).toBe(true);
+  const stopping = agent.stop();
+  // A return that does not wait has reached the service by then.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  granted.resolve();
+  await Promise.all([sending, stopping]);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
+test('an account that could not be given back before the page went away is given back by the next one', async () => {
+  const plan = newPlan(1);
+  stand.disturb = ({ method }) => (method === 'DELETE' ? silence() : undefined);
+  expect(await runPlan(plan.id)).toMatchObject({ status: 'passed' });
+  await expect.poll(() => stand.requests.filter(request => request.endsWith('/lease')).length).toBe(2);
+  stand.disturb = () => undefined;
+  giveBackLeftAccounts();
   await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
 });

@@ -21,6 +21,8 @@ import {
 } from '../projects/credentialPool.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
+import { persistedAtom } from '../state/persistedAtom.ts';
 import { logEngine } from './engineClient.ts';
 import { untilAnswered } from './untilAnswered.ts';
 
@@ -37,10 +39,27 @@ interface Lease {
   projectId: string;
 }
 
-const RELEASE_PATIENCE_MS = 5000;
+/** An engine that answers late has not stopped before, and nobody else may sign in until then. */
+const RELEASE_PATIENCE_MS = 15_000;
 
 /** Held, in any window, while accounts of a project are given back. */
 const lockOf = (projectId: string): string => `zorvanta:returned-accounts:${projectId}`;
+
+/** The projects of leases that are on their way back, by their ids. */
+const returningAtom = persistedAtom<Readonly<Record<string, string>>>('zorvanta:returnedAccounts', {});
+
+async function giveBack({ id, projectId }: Lease): Promise<void> {
+  appStore.set(returningAtom, leases => ({ ...leases, [id]: projectId }));
+  await untilAnswered(() => deletePoolLease(projectId, id).then(() => ({ status: 200 })));
+  appStore.set(returningAtom, ({ [id]: _returned, ...others }) => others);
+}
+
+/** For pages that went away before the service had answered. Others would wait a quarter of an hour for the accounts. */
+export function giveBackLeftAccounts(): void {
+  for (const [id, projectId] of Object.entries(appStore.get(returningAtom))) {
+    void navigator.locks.request(lockOf(projectId), { mode: 'shared' }, () => giveBack({ id, projectId }));
+  }
+}
 
 /** Whoever runs the next plan at once would find the own accounts in use. Never fails. */
 const untilGivenBack = (projectId: string): Promise<void> =>
@@ -70,6 +89,8 @@ export class AccountLease {
   readonly secrets = new Set<string>();
   #lease: Lease | undefined;
   #releasing: Promise<void> = Promise.resolve();
+  /** What is granted after it was given back would stay borrowed. */
+  #asking: Promise<unknown> = Promise.resolve();
   /** What the engine has. */
   #given = '';
 
@@ -135,10 +156,12 @@ export class AccountLease {
     // Before anything is borrowed: a page that goes away now leaves word of it.
     await this.#record(lease.id);
     try {
-      const outcome = await CredentialLeasePreflight({
+      const asking = CredentialLeasePreflight({
         scope,
         lease: (names, optionalNames) => leasePooledCredentials(projectId, lease.id, names, optionalNames),
       });
+      this.#asking = asking.catch(() => {});
+      const outcome = await asking;
       if (!outcome.ok) {
         throw credentialPreflightRefusedError(sharedCredentialPoolExhaustedMessage(outcome.refused));
       }
@@ -158,17 +181,19 @@ export class AccountLease {
     this.#lease = undefined;
     if (!lease) return this.#releasing;
     this.#releasing = navigator.locks.request(lockOf(lease.projectId), { mode: 'shared' }, async () => {
-      await stopped;
+      await Promise.all([stopped, this.#asking]);
       await this.#giveBack(lease, reason);
     });
     return this.#releasing;
   }
 
-  async #giveBack({ id: leaseId, projectId }: Lease, reason: string): Promise<void> {
-    await untilAnswered(() => deletePoolLease(projectId, leaseId).then(() => ({ status: 200 })));
-    logEngine(this.#sessionId, 'info', 'pool_lease_released', { reason, leaseId, projectId });
-    // Only now, or a page that went away meanwhile would leave the accounts borrowed.
+  async #giveBack(lease: Lease, reason: string): Promise<void> {
+    const returned = giveBack(lease);
+    // Nobody may use again what is on its way back.
     if (!this.#lease) await this.#record(undefined);
+    await returned;
+    const { id: leaseId, projectId } = lease;
+    logEngine(this.#sessionId, 'info', 'pool_lease_released', { reason, leaseId, projectId });
   }
 
   #record(credentialLeaseId: string | undefined): Promise<void> {

@@ -6,6 +6,7 @@ import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
 import { startBatch, stopBatch } from '../runs/batches.ts';
 import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
+import { planStateOf } from '../runs/planStates.ts';
 import { batchMemoryAtom, batchRunAtom } from '../runs/whatRuns.ts';
 import { appStore } from '../state/appStore.ts';
 import {
@@ -22,6 +23,7 @@ import {
 } from './engineStage.fixture.ts';
 import { resumeRemoteWork } from './startRemoteEngine.ts';
 import { WebAgentRuntime } from './webAgentRuntime.ts';
+import { WebBatchRuntime } from './webBatchRuntime.ts';
 
 beforeEach(startEngineStage);
 afterEach(endEngineStage);
@@ -120,6 +122,25 @@ test('a stop that the engine could not hear reaches it with the next connection'
   findNetwork();
   await sending;
   expect(works[0]!.frames.map(({ type }) => type)).toContain('session:stopped');
+});
+
+test('a chat forgets no answers for a changed message before the engine is ready for it', async () => {
+  const { session, agent } = await openChat();
+  await agent.sendMessage(session, 'Look at the search');
+  await agent.sendMessage(session, 'Look at the cart');
+  const messages = await chatRepo.listMessages(session.id);
+  const edited = messages.findLast(({ role }) => role === 'user')!;
+  const findNetwork = loseNetwork();
+  // The second time, nothing is left on the engine that would have to forget.
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    const forgetting = agent.truncateBeforeResubmit(session, edited.timestamp);
+    await expect(forgetting).rejects.toThrow();
+  }
+  findNetwork();
+  await agent.truncateBeforeResubmit(session, edited.timestamp);
+  const { request } = [...stand.engine.sessions.values()].at(-1)!;
+  const known = messages.slice(0, messages.indexOf(edited));
+  expect(idsOf(request.messages as { id: string }[])).toEqual(idsOf(known));
 });
 
 test('what the user stops before the engine has it never begins there', async () => {
@@ -262,3 +283,37 @@ test.each(['says so', 'the user stops it before it can'])(
     expect((await runPlan(plan.id)).status).toBe('passed');
   },
 );
+
+test('how plans of a batch have ended shows although nobody heard it from the engine', async () => {
+  const plan = newPlan(1);
+  const others = { ...plan, id: 'failing', title: 'Fail to buy a lamp' };
+  stand.records.put(stand.accounts.named('Anna'), 'test-plans', others);
+  await appStore.set(loadProjectTestPlansAction, plan.projectId);
+  stand.engine.stepMs = 300;
+  afterEvents(() => {});
+  startBatch(plan.projectId, [plan.id, others.id], 'sequential');
+  await expect.poll(() => works[0]?.frames.length).toBeGreaterThan(5);
+  const findNetwork = loseNetwork();
+  const ends = () => stand.records.all<{ status: string }>('batch-runs').map(({ status }) => status);
+  await expect.poll(ends).toEqual(['partial']);
+  // Nobody has used the session since.
+  stand.engine.forgetAll();
+  findNetwork();
+  // A network that has just come back is not yet a good one.
+  const answers = [new Response('{}', { status: 503 })];
+  stand.disturb = ({ path }) => (path.includes('/batch-runs/') ? answers.pop() : undefined);
+  await expect.poll(() => appStore.get(batchRunAtom)?.status, { timeout: 10_000 }).toBe('partial');
+  const shown = [plan.id, others.id].map(id => appStore.get(planStateOf(id)));
+  expect(shown).toMatchObject([{ status: 'passed' }, { status: 'failed' }]);
+});
+
+test('a batch that ended while no page was there is told at once, although its engine has forgotten it', async () => {
+  const { session } = await openChat();
+  const { id, projectId } = session;
+  const ended = { id: 'ended', projectId, mode: 'sequential', planCount: 1, status: 'completed' };
+  stand.records.put(stand.accounts.named('Anna'), 'batch-runs', ended);
+  await chatRepo.updateSessionFields(id, { engineSessionId: 'forgotten', status: 'running' });
+  const runtime = new WebBatchRuntime(id, ADDRESS, ended.id, () => {});
+  await runtime.goOn();
+  expect(await runtime.end()).toMatchObject({ status: 'completed' });
+});

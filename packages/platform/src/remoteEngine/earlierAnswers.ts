@@ -1,6 +1,5 @@
 import { answersAsMessages, findEarlierAnswers } from '@zorvanta/engine-core';
 import type { ChatMessage, ChatSession, TestPlanV2Run } from '@zorvanta/shared-types';
-import { listCredentials } from '../projects/credentials.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 
@@ -9,14 +8,13 @@ import { getPlatform } from '../services/platformServices.ts';
  * would ask the same again. Never fails: the run matters more.
  */
 export async function takeAnswersAlong(
-  { id: sessionId, projectId }: ChatSession,
+  { id: sessionId }: ChatSession,
   run: Pick<TestPlanV2Run, 'id' | 'testPlanId'>,
 ): Promise<{ messages: ChatMessage[]; secrets: string[] }> {
   try {
     const found = await findEarlierAnswers(run, {
       chatRepo,
       testPlanV2RunRepo: { list: testPlanId => getPlatform().data.testPlanRuns.list({ testPlanId }) },
-      listAccounts: () => listCredentials(projectId),
     });
     if (!found || found.sessionId === sessionId) return { messages: [], secrets: found?.secrets ?? [] };
     const messages = answersAsMessages(found.answers, sessionId);

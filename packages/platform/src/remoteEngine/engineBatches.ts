@@ -14,9 +14,9 @@ import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { chatRepo } from '../records/index.ts';
 import type { RunPlans } from '../runs/batches.ts';
 import { followRunner } from '../runs/followRunner.ts';
-import { showRunAction } from '../runs/latestRuns.ts';
+import { latestRunOf, showRunAction } from '../runs/latestRuns.ts';
 import { learnFromRun } from '../runs/learnedValues.ts';
-import { type PreparedRun, preparePlanRun } from '../runs/planChats.ts';
+import { type PreparedRun, preparePlanRun, returnToEarlierChat } from '../runs/planChats.ts';
 import { outcomesOf, readBatch } from '../runs/readBatch.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
 import { endAbandonedRun, endLostRun } from '../runs/runsUnderWay.ts';
@@ -27,6 +27,7 @@ import {
   setRunPhase,
   windowRunOf,
 } from '../runs/whatRuns.ts';
+import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { rolesInUse } from './accountLease.ts';
@@ -58,6 +59,7 @@ export async function runBatchOnEngine(
   };
   signal.addEventListener('abort', stop);
   let result: BatchRunResult | undefined;
+  let prepared: PreparedRun[] = [];
   try {
     if (batch.sessionId) {
       const sessions = entries.map((_, seq) => chatRepo.getSession(sessionOfPlan(sessionId, seq)));
@@ -66,7 +68,7 @@ export async function runBatchOnEngine(
     } else {
       const config = await defaultProjectSessionConfig(projectId);
       const inUse = await rolesInUse(projectId);
-      const prepared = await prepareAll(batch, sessionId, async plan => {
+      prepared = await prepareAll(batch, sessionId, async plan => {
         demandReach(config, plan);
         await demandCredentials(projectId, [plan]);
         // The engine gets the accounts of all plans at once, or none.
@@ -93,7 +95,14 @@ export async function runBatchOnEngine(
     for (const { testPlanId } of entries) setRunPhase(testPlanId, 'idle');
     await runtime.cleanup();
     // Some may have ended unseen.
-    for (const { seq: planSeq, ...outcome } of result?.planResults ?? (await endRunsOf(batch, signal))) {
+    const outcomes = result?.planResults ?? (await endRunsOf(batch, signal));
+    const begun = new Set(outcomes.map(({ testPlanId }) => testPlanId));
+    const unused = prepared.filter(
+      ({ session, plan: { id } }) =>
+        !begun.has(id) && appStore.get(windowRunOf(id))?.sessionId !== session.id,
+    );
+    await Promise.all([...outcomes.map(showEnd), ...unused.map(returnToEarlierChat)]);
+    for (const { seq: planSeq, ...outcome } of outcomes) {
       followPlan(sessionId, { type: 'batch:plan-completed', planSeq, ...outcome }, tell);
     }
   }
@@ -114,6 +123,16 @@ async function endRunsOf({ batchRunId }: ActiveBatchRun, stopped: AbortSignal) {
     console.warn('[remoteEngine] Runs of a batch that is over may still hold the project:', error);
     return [];
   }
+}
+
+/** Lists would go on showing that the plan runs, or how it has ended the last time. Never fails. */
+async function showEnd({ testPlanId, runId }: BatchRunResult['planResults'][number]): Promise<void> {
+  const { run: shown } = appStore.get(latestRunOf(testPlanId));
+  if (!runId || (shown?.id === runId && hasRunEnded(shown))) return;
+  const run = await getPlatform()
+    .data.testPlanRuns.get(runId, { bypassCache: true })
+    .catch(() => null);
+  if (run) appStore.set(showRunAction, run);
 }
 
 /** A plan that cannot start keeps no other from it. Fails only when none can. */

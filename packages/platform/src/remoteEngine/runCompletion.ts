@@ -93,12 +93,18 @@ export class RunCompletion<End> {
 
   async #reconcile(failure: string, budgetMs: number, isLost = false): Promise<void> {
     const reading = ++this.#readings;
-    const deadline = Date.now() + budgetMs;
+    const asked = Date.now();
     for (;;) {
-      const end = await this.#work.readEnd().catch(() => undefined);
+      let isRead = true;
+      const end = await this.#work.readEnd().catch(() => {
+        isRead = false;
+        return undefined;
+      });
       if (reading !== this.#readings) return;
       if (end) return this.settle({ end });
-      if (Date.now() >= deadline) return this.settle({ failure, isLost });
+      // One that cannot be read may tell of an end all the same.
+      const patience = isRead ? budgetMs : RUN_RECONCILE_BUDGET_MS;
+      if (Date.now() - asked >= patience) return this.settle({ failure, isLost });
       await pause(RUN_RECONCILE_POLL_MS);
       if (reading !== this.#readings) return;
     }

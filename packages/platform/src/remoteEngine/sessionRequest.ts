@@ -39,14 +39,15 @@ export function engineConfigOf({ config }: ChatSession): EngineConfig {
 
 const CREATION_PAUSE_MS = 1500;
 
-/** Gives the id of a new session, in which nothing happens yet. */
+/** Gives the id of a new session, in which nothing happens yet. It knows what stood in the chat `before` that time. */
 export async function createEngineSession(
   client: EngineClient,
   session: ChatSession,
   accounts: SessionAccounts,
   kind: { engineSessionKind: 'agent' | 'runner' } & Record<string, unknown>,
+  before?: number,
 ): Promise<string> {
-  const request = { ...(await buildSessionRequest(session, accounts)), ...kind };
+  const request = { ...(await buildSessionRequest(session, accounts, before)), ...kind };
   let response = await client.send('POST', '', request);
   if (response.status >= 500) {
     await pause(CREATION_PAUSE_MS);
@@ -56,15 +57,21 @@ export async function createEngineSession(
   return (await response.json()).sessionId;
 }
 
-async function buildSessionRequest(session: ChatSession, { credentials, catalog }: SessionAccounts) {
+async function buildSessionRequest(
+  session: ChatSession,
+  { credentials, catalog }: SessionAccounts,
+  before = Number.POSITIVE_INFINITY,
+) {
   const { id: sessionId, projectId } = session;
   const { memory, issues } = getPlatform().data;
-  const [memoryItems, confirmed, messages, userToken] = await Promise.all([
+  const newest = before === Number.POSITIVE_INFINITY ? MAX_MESSAGES : undefined;
+  const [memoryItems, confirmed, stored, userToken] = await Promise.all([
     memory.list({ projectId }).catch(() => []),
     issues.list({ projectId, status: 'confirmed' }).catch(() => []),
-    chatRepo.listMessages(sessionId, { withOutlines: false, newest: MAX_MESSAGES }).catch(() => []),
+    chatRepo.listMessages(sessionId, { withOutlines: false, newest }).catch(() => []),
     getWebClient()?.getToken?.(),
   ]);
+  const messages = stored.filter(({ timestamp }) => timestamp < before).slice(-MAX_MESSAGES);
   return {
     projectId,
     userId: appStore.get(currentUserAtom)?.id,

@@ -60,6 +60,7 @@ function resumeAll(): void {
   });
   takeOverRuns(resumeRun);
   takeOverBatch();
+  void import('./accountLease.ts').then(({ giveBackLeftAccounts }) => giveBackLeftAccounts());
 }
 
 async function resumeRun(runId: string, testPlanId: string): Promise<void> {

@@ -62,10 +62,9 @@ export class WebAgentRuntime extends WebRuntimeBase implements ChatAgent {
     if (!this.isRunning) await within(LEAVING_PATIENCE_MS, this.lease.release('stopped'));
   }
 
-  /** The next message makes a new session, which knows what is left of the chat by then. */
-  async truncateBeforeResubmit(): Promise<void> {
-    await this.attach();
-    await within(LEAVING_PATIENCE_MS, this.deleteEngine());
+  /** Fails when the engine is not ready for the changed message: old answers are worth more than one that gets lost. */
+  async truncateBeforeResubmit(session: ChatSession, messageTimestamp: number): Promise<void> {
+    await this.withAccounts(() => this.startAnew(session, messageTimestamp));
   }
 
   /** Runs a script in the page that the agent looks at. */

@@ -55,10 +55,8 @@ export class WebBatchRuntime extends WebRuntimeBase {
   }
 
   /** The page that began it has gone away. */
-  async goOn(): Promise<void> {
-    await this.attach();
-    if (this.isRunning) this.completion.noteWork();
-    else this.completion.noteLoss('The window was closed before the batch began.');
+  goOn(): Promise<void> {
+    return this.goOnWithWork('batch');
   }
 
   /** Nobody waits for an engine that is out of reach, or has forgotten the batch: it hears of the end as soon as it can. */

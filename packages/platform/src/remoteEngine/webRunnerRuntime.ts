@@ -148,10 +148,8 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
 
   /** The page that began it has gone away. */
   async #goOn(run: RunUnderWay): Promise<void> {
-    await this.attach();
+    await this.goOnWithWork('run');
     run.mayWork = this.isRunning;
-    if (this.isRunning) run.completion.noteWork();
-    else run.completion.noteLoss('The window was closed before the run began.');
     await this.#finish(run, false);
   }
 

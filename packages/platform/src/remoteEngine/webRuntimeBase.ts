@@ -47,7 +47,7 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   protected engine: EngineSession | undefined;
   /** Of the run or batch under way. */
   protected completion:
-    | Pick<RunCompletion<never>, 'noteRest' | 'noteLoss' | 'noteConnection' | 'settle'>
+    | Pick<RunCompletion<never>, 'noteWork' | 'noteRest' | 'noteLoss' | 'noteConnection' | 'settle'>
     | undefined;
   readonly #client: EngineClient;
   readonly #hold: ChatHold;
@@ -111,6 +111,14 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     await within(ATTACHING_PATIENCE_MS, this.#follow(id, projectId).caughtUp);
     // That page may have gone away before it could do it.
     this.#giveAccountsBack();
+  }
+
+  /** With the run or batch that an earlier page has begun. */
+  protected async goOnWithWork(what: string): Promise<void> {
+    await this.attach();
+    if (!this.isRunning) this.completion?.noteLoss(`The window was closed before the ${what} began.`);
+    // If the engine has lost it, its record is being read by now.
+    else if (this.engine) this.completion?.noteWork();
   }
 
   #leaveToOthers(): void {
@@ -177,17 +185,17 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   }
 
   /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
-  async #open(session: ChatSession): Promise<EngineSession> {
+  async #open(session: ChatSession, before?: number): Promise<EngineSession> {
     await this.attach();
     const isNew = !this.engine;
     if (isNew) {
-      this.#opening ??= this.#create(session).finally(() => {
+      this.#opening ??= this.#create(session, before).finally(() => {
         this.#opening = undefined;
       });
       await this.#opening;
     }
     const { engine } = this;
-    if (!engine) throw new Error('The chat was closed');
+    if (!engine) throw new Error('The execution engine is restarting. Please try again.');
     await engine.connect();
     if (isNew) return engine;
     const config = engineConfigOf(session);
@@ -202,14 +210,28 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     return engine;
   }
 
-  async #create(session: ChatSession): Promise<void> {
+  /** In place of the engine's session comes one that knows no more than what stood in the chat before that time. */
+  protected async startAnew(session: ChatSession, before: number): Promise<void> {
+    await this.attach();
+    if (
+      !(await within(
+        LEAVING_PATIENCE_MS,
+        this.deleteEngine().then(() => true),
+      ))
+    ) {
+      throw new Error('Could not connect to the execution engine');
+    }
+    await this.#open(session, before);
+  }
+
+  async #create(session: ChatSession, before?: number): Promise<void> {
     const { projectId } = session;
     const { engineSessionKind } = this;
     this.note('createSession:request', { projectId, kind: engineSessionKind });
     const accounts = await this.lease.acquire(projectId, this.scopeOfRoles);
     try {
       const kind = { engineSessionKind, ...this.extraSessionFields(session) };
-      const id = await createEngineSession(this.#client, session, accounts, kind);
+      const id = await createEngineSession(this.#client, session, accounts, kind, before);
       this.note('createSession:response:ok', { engineSessionId: id });
       this.#config = engineConfigOf(session);
       this.#follow(id, projectId);
@@ -246,9 +268,12 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** A turn that a message has interrupted ends when the next one uses them already. */
   protected async withAccounts(work: () => Promise<void>): Promise<void> {
     this.#waiting++;
-    await work();
-    this.#waiting--;
-    this.#giveAccountsBack();
+    try {
+      await work();
+    } finally {
+      this.#waiting--;
+      this.#giveAccountsBack();
+    }
   }
 
   /** A chat stays open for days, and others wait for them. Runs and batches keep them until their engine rests. */

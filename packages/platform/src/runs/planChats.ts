@@ -118,6 +118,16 @@ async function newPlanChat(plan: TestPlanRecord, id?: string): Promise<PreparedR
   return { session, plan: linked, earlierSessionId };
 }
 
+/** For a run that did not begin: the conversation before would be out of sight, behind a chat without a word. Never fails. */
+export async function returnToEarlierChat({ session, plan, earlierSessionId }: PreparedRun): Promise<void> {
+  if (!earlierSessionId) return;
+  const edit = (stored: TestPlanRecord): TestPlanRecord =>
+    stored.chatSessionId === session.id ? { ...stored, chatSessionId: earlierSessionId } : stored;
+  await appStore.set(changeTestPlanAction, { testPlanId: plan.id, edit }).catch((error: unknown) => {
+    console.warn('[test plan] It stays with an empty chat:', error);
+  });
+}
+
 /** What the user has not decided on would be out of sight with the chat before. Never fails: the run matters more. */
 async function takeProposalsAlong(from: string | undefined, sessionId: string): Promise<void> {
   if (!from) return;

@@ -156,9 +156,12 @@ test('a stop does not wait for an agent that hangs, and its record tells of the 
   vi.unstubAllGlobals();
 });
 
-test('a run that may not begin says why, also to somebody who has gone elsewhere', async () => {
+test('a run that may not begin says why, also to somebody who has gone elsewhere, and leaves the plan its chat', async () => {
   const { id } = await newPlan('They refuse it');
+  await sendPlanMessage(id, 'What does it test?');
+  const { chatSessionId } = await storedPlan(id);
   await startPlanRun(id);
+  expect([chatSessionId, (await storedPlan(id)).chatSessionId]).toEqual([expect.any(String), chatSessionId]);
   expect(appStore.get(windowRunOf(id))?.failure).toMatch(/key not set/);
   expect(appStore.get(toastsAtom).at(-1)?.message).toMatch(/key not set/);
   expect(await storedRuns(id)).toEqual([]);

@@ -14,7 +14,7 @@ import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { showToast } from '../state/toasts.ts';
 import { latestRunOf } from './latestRuns.ts';
-import { preparePlanRun } from './planChats.ts';
+import { preparePlanRun, returnToEarlierChat } from './planChats.ts';
 import {
   forgetRunner,
   getOrCreateRunner,
@@ -49,7 +49,8 @@ export interface PlanRunEnd {
 /** One run from the request for it to its last record, also within a batch. Never fails. */
 export function runPlan(testPlanId: string, options: StartRunOptions = {}): Promise<PlanRunEnd> {
   return executeRun(testPlanId, async () => {
-    const { session, plan, earlierSessionId } = await preparePlanRun(testPlanId);
+    const prepared = await preparePlanRun(testPlanId);
+    const { session, plan, earlierSessionId } = prepared;
     void removeRunners(({ id }) => id === earlierSessionId);
     const start = (runner: PlanRunner) => {
       trackEvent('test_run_started', session.id, {
@@ -59,7 +60,7 @@ export function runPlan(testPlanId: string, options: StartRunOptions = {}): Prom
       });
       return runner.startRun(session, plan, options);
     };
-    return { session, start };
+    return { session, start, giveUp: () => returnToEarlierChat(prepared) };
   });
 }
 
@@ -77,6 +78,8 @@ interface PreparedWork {
   session: ChatSession;
   /** Resolves when the run has ended. */
   start(runner: PlanRunner): Promise<void>;
+  /** For a run that has not begun. */
+  giveUp?(): Promise<void>;
 }
 
 function executeRun(testPlanId: string, prepare: () => Promise<PreparedWork>): Promise<PlanRunEnd> {
@@ -131,6 +134,7 @@ class PlanRun {
   #hasEnded = false;
   #sessionId: string | undefined;
   #runId: string | undefined;
+  #giveUp: PreparedWork['giveUp'];
   #startedAt = Date.now();
   #domain = '';
   /** As its agent has announced it. */
@@ -154,6 +158,7 @@ class PlanRun {
     }
     if (this.#sessionId) void forgetRunner(this.#sessionId);
     if (this.#runId) this.#end.run ??= await endAbandonedRun(this.#runId);
+    else if (!this.#end.run) await this.#giveUp?.();
     this.#finish();
     const { run } = this.#end;
     if (run) this.#report(run);
@@ -174,7 +179,8 @@ class PlanRun {
   async #work(prepare: () => Promise<PreparedWork>): Promise<void> {
     const { signal } = this.#stopping;
     if (signal.aborted) return;
-    const { session, start } = await prepare();
+    const { session, start, giveUp } = await prepare();
+    this.#giveUp = giveUp;
     this.#note({ sessionId: session.id });
     const runner = await getOrCreateRunner(session);
     if (signal.aborted) return;

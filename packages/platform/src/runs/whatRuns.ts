@@ -16,13 +16,12 @@ import {
   runVerdict,
   type TestPlanRunStatus,
 } from '@zorvanta/shared-types';
-import { atom } from 'jotai';
+import { atom, type SetStateAction } from 'jotai';
 import { logRunLifecycle } from '../bridge/telemetry.ts';
 import { turnsUnderWayAtom } from '../chats/turns/turnsUnderWay.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
-import { persistedAtom } from '../state/persistedAtom.ts';
 
 export type RunPhase = 'idle' | 'pending' | 'starting' | 'running' | 'completed';
 
@@ -63,7 +62,10 @@ export const startingTestPlanIdsAtom = atom<ReadonlySet<string>>(get => {
 
 /** Whether an agent works in any window: a restart of the application would end it. */
 export const areAgentsAtWorkAtom = atom(
-  get => get(startingTestPlanIdsAtom).size > 0 || Object.keys(get(turnsUnderWayAtom)).length > 0,
+  get =>
+    get(startingTestPlanIdsAtom).size > 0 ||
+    Object.keys(get(turnsUnderWayAtom)).length > 0 ||
+    get(batchRunAtom)?.status === 'running',
 );
 
 /** The run that this window has started last for a plan. It stays when the run has ended, until the next one begins. */
@@ -116,8 +118,16 @@ export const isBatchEntryDone = ({ status }: BatchEntry): boolean =>
 export const verdictOfEntry = ({ verdict, status }: BatchEntry): RunVerdict =>
   verdict ?? (status === 'pending' ? 'excluded' : runVerdict({ status }));
 
+const batchRunsAtom = durableRecordsAtom<ActiveBatchRun>('batchRun');
+
 /** An ended batch stays until the user has read how it went. */
-export const batchRunAtom = persistedAtom<ActiveBatchRun | null>('zorvanta:batchRun', null);
+export const batchRunAtom = atom(
+  get => get(batchRunsAtom).last ?? null,
+  (get, set, update: SetStateAction<ActiveBatchRun | null>) => {
+    const last = typeof update === 'function' ? update(get(batchRunAtom)) : update;
+    set(batchRunsAtom, last ? { last } : {});
+  },
+);
 /** What the runs of a batch hand on to each other. It may hold passwords, so it ends with the window. */
 export const batchMemoryAtom = atom<Readonly<Record<string, string>>>({});
 /** Whether plans run side by side, in a batch and in the command for the command line. */

@@ -34,7 +34,8 @@ export async function deleteAccount({ id, projectId, name }: CredentialEntry): P
   await appStore.set(deleteCredentialAction, { projectId, credentialId: id });
   if (isShared(projectId)) return;
   try {
-    const note = (await listMemory(projectId)).find(({ text }) => text === noteOf(name));
+    const known = await listMemory(projectId, { fromHere: true });
+    const note = known.find(({ text }) => text === noteOf(name));
     if (note) await appStore.set(deleteMemoryAction, { projectId, memoryId: note.id });
   } catch (error) {
     console.warn('[accounts] A deleted account is still remembered:', error);

@@ -1,5 +1,5 @@
-import { hostFailureText } from '@zorvanta/platform';
-import { type FormEvent, type ReactNode, useState } from 'react';
+import { appStore, hostFailureText, showToast } from '@zorvanta/platform';
+import { type FormEvent, type ReactNode, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { useBriefly } from '../../kit/useBriefly.ts';
@@ -22,6 +22,7 @@ export function SaveForm({ onSave, canSave, children, label = 'Save', isLine, te
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string>();
   const [answer, showAnswer] = useBriefly<string>(4000);
+  const form = useRef<HTMLFormElement>(null);
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -31,13 +32,20 @@ export function SaveForm({ onSave, canSave, children, label = 'Save', isLine, te
     try {
       showAnswer(await onSave());
     } catch (error) {
-      setFailure(hostFailureText(error));
+      const text = hostFailureText(error);
+      setFailure(text);
+      // Whoever has left the page believes that it was saved.
+      if (!form.current) {
+        const message = `What you entered in the project settings was not saved: ${text}`;
+        showToast(appStore, message, { kind: 'error', durationMs: 0 });
+      }
     } finally {
       setSaving(false);
     }
   };
   return (
     <form
+      ref={form}
       className={classNames(styles.form, isLine && styles.line)}
       onSubmit={save}
       onChange={() => setFailure(undefined)}

@@ -126,6 +126,22 @@ test('what was typed and not saved is there again after a look at another page, 
   await expect.element(name).toHaveValue('Shop');
 });
 
+test('whoever has left the page hears that a new account was not saved', async () => {
+  const answer = Promise.withResolvers<never>();
+  const upsert = vi.spyOn(getPlatform().data.credentials, 'upsert').mockReturnValue(answer.promise);
+  onTestFinished(() => upsert.mockRestore());
+  await show();
+  await button('Project credentials').click();
+  await userEvent.fill(main.getByLabelText('Login'), 'anna@shop.test');
+  await userEvent.fill(main.getByLabelText('Password'), 'hunter');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => upsert.mock.calls).toHaveLength(1);
+  await cleanup();
+  await openWindow(routePaths.testPlans(projectId));
+  answer.reject(new Error('It could not be reached'));
+  await expect.element(page.getByText(/was not saved: It could not be reached/)).toBeVisible();
+});
+
 test('a list that cannot be read does not pass for an empty one', async () => {
   await appStore.set(createLabelAction, { projectId, name: 'Hidden' });
   appStore.set(labelsAtom, {});
@@ -323,10 +339,11 @@ test('a note names the account that it spells out, as all agents read it', async
   await show();
   await userEvent.fill(main.getByLabelText('New memory item'), 'Sign in as noah with password kettle');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  const named = 'Sign in as noah with password [project credential "noah"]';
+  // Without a model, nobody tells whose it is.
+  const named = 'Sign in as noah with password [project credential "password"]';
   await expect.element(main.getByText(named)).toBeVisible();
   expect((await getPlatform().data.credentials.list({ projectId })).map(({ name }) => name)).toContain(
-    'noah',
+    'password',
   );
 });
 

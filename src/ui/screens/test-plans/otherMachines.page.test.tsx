@@ -1,5 +1,6 @@
 import {
   appStore,
+  batchRunAtom,
   getPlatform,
   loadLatestRunAction,
   loadProjectTestPlansAction,
@@ -105,19 +106,36 @@ test('a run of a teammate shows until it has ended, and nobody here can stop it'
   await expect.element(button('Run')).toBeEnabled();
 });
 
-test('a pass that a teammate’s run has overtaken is none when the user comes back', async () => {
+test.each([
+  ['the user comes back', () => window.dispatchEvent(new Event('focus'))],
+  [
+    'the batch of another window is done with it',
+    (testPlanId: string) => {
+      const entries = [{ testPlanId, testPlanTitle: 'Its plan', status: 'failed' as const }];
+      const about = { batchRunId: 'b1', projectId, mode: 'sequential' as const, startedAt: 1 };
+      appStore.set(batchRunAtom, { ...about, status: 'completed', entries });
+      onTestFinished(() => appStore.set(batchRunAtom, null));
+    },
+  ],
+])('a pass that a run elsewhere has overtaken is none when %s', async (_when, tell) => {
   setWebClient(new FakeWebService());
   onTestFinished(() => setWebClient(undefined));
   const { id } = await openPlan('It fails elsewhere since', STEPS);
   const { testPlanRuns } = getPlatform().data;
   const run = { testPlanId: id, projectId, createdAt: Date.now(), updatedAt: Date.now() };
-  await testPlanRuns.upsert(sampleRun({ ...run, id: 'before', status: 'passed' }));
+  await testPlanRuns.upsert(sampleRun({ ...run, id: `before-${id}`, status: 'passed' }));
   await appStore.set(loadLatestRunAction, id);
   await expect.element(page.getByText('Test passed').first()).toBeVisible();
   const stepResults = [{ stepIndex: 1, status: 'failed' as const, note: 'There is no lamp.' }];
-  const failed = { ...run, id: 'since', status: 'failed' as const, createdAt: Date.now() + 1, stepResults };
+  const failed = {
+    ...run,
+    id: `since-${id}`,
+    status: 'failed' as const,
+    createdAt: Date.now() + 1,
+    stepResults,
+  };
   await testPlanRuns.upsert(sampleRun(failed));
-  window.dispatchEvent(new Event('focus'));
+  tell(id);
   await expect.element(page.getByText('Step 1: There is no lamp.')).toBeVisible();
   await expect.element(page.getByText('Test passed')).not.toBeInTheDocument();
 });

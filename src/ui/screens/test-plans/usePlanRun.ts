@@ -1,5 +1,6 @@
 import {
   appStore,
+  batchRunAtom,
   isRunHeld,
   type LatestRun,
   latestRunOf,
@@ -32,8 +33,9 @@ export interface ShownRun extends Pick<LatestRun, 'isLoading' | 'run' | 'isStale
 export function usePlanRun(planId: string): ShownRun {
   const read = useCallback(() => void appStore.set(loadLatestRunAction, planId), [planId]);
   const isInOtherWindow = useAtomValue(plansOfOtherWindowsAtom).has(planId);
+  const inBatch = useAtomValue(batchRunAtom)?.entries.find(({ testPlanId }) => testPlanId === planId)?.status;
   // biome-ignore lint/correctness/useExhaustiveDependencies: when it begins or ends there, there is news.
-  useEffect(read, [read, isInOtherWindow]);
+  useEffect(read, [read, isInOtherWindow, inBatch]);
   const phase = useAtomValue(runPhaseAtom)[planId];
   const { isLoading, run, isStale, failure } = useAtomValue(latestRunOf(planId));
   const asked = useAtomValue(windowRunOf(planId));

@@ -4,6 +4,13 @@ import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { chatNotes } from './chatNotes.ts';
 
+/** The same card may stand in two windows, and its plan would be saved twice. */
+const otherWindows = globalThis.window && new BroadcastChannel('zorvanta-decisions');
+if (otherWindows) {
+  otherWindows.onmessage = ({ data: message }: MessageEvent<ChatMessage>) =>
+    chatNotes.emit('message:added', { sessionId: message.sessionId, message });
+}
+
 /**
  * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the
  * arguments as they are stored at that moment, so quick decisions in a row all stay. Rejects when nothing was stored.
@@ -18,6 +25,7 @@ export async function decide<Args extends object>(
   }));
   if (!message) throw new Error('This message is no longer in the chat.');
   chatNotes.emit('message:added', { sessionId, message });
+  otherWindows?.postMessage(message);
 }
 
 /** What the user says of an issue that agents have reported. */

@@ -18,11 +18,12 @@ import { copyNamedFiles } from './namedFiles.ts';
 import {
   addOutgoingMessage,
   deliverMessage,
+  isItsTurn,
+  type OutgoingMessage,
   outgoingOfSessionAtom,
   recallOutgoingMessages,
   resumeOutgoingMessages,
 } from './outgoingMessages.ts';
-import { isItsTurn } from './sendingOrder.ts';
 import { TurnLatency } from './turnLatency.ts';
 import { TurnOutcomes } from './turnOutcomes.ts';
 
@@ -87,11 +88,13 @@ export class MessageSender {
     const { session, messages } = this.#chat.state;
     const edited = messages.find(message => message.id === messageId);
     if (!edited || !session) return;
-    await this.#send(session, { text, attachments: filesOf(edited) }, async () => {
+    await this.#send(session, { text, attachments: filesOf(edited) }, async message => {
       const agent = await this.#chat.getAgent();
       if (!agent) throw new Error('There is no agent that could forget what came after it.');
       // The agent first: should it fail to forget, the messages are all still there.
       await agent.truncateBeforeResubmit(session, edited.timestamp);
+      // The user may have stopped it meanwhile.
+      if (!(await isItsTurn(message))) return;
       await deleteMessagesFrom(this.#chat.projectId, session.id, edited.timestamp);
       this.#chat.dispatch({ type: 'truncated', timestamp: edited.timestamp });
       const left = this.#chat.state.messages.flatMap(message => [message.id, childAgentIdOf(message) ?? '']);
@@ -149,7 +152,11 @@ export class MessageSender {
   }
 
   /** `prepare` runs when nothing can keep the message from its agent any more, and before the agent gets it. */
-  async #send(session: ChatSession, draft: ChatDraft, prepare?: () => Promise<void>): Promise<void> {
+  async #send(
+    session: ChatSession,
+    draft: ChatDraft,
+    prepare?: (message: OutgoingMessage) => Promise<void>,
+  ): Promise<void> {
     this.#isStopWanted = false;
     this.#chat.dispatch({ type: 'error-forgotten' });
     this.#latency.begin(session.id, draft.text);
@@ -163,7 +170,7 @@ export class MessageSender {
       await this.#chat.ready();
       const [files] = await Promise.all([copyNamedFiles(session, message), this.#chat.renew()]);
       if (!(await isItsTurn(message))) return;
-      await prepare?.();
+      await prepare?.(message);
       // It has to be heard from its first word on.
       await this.#chat.getAgent();
       await deliverMessage(this.#chat.state.session ?? session, message, files);
@@ -187,12 +194,18 @@ export class MessageSender {
   async #lookAround(session: ChatSession): Promise<void> {
     const log = (error: unknown) => console.error('[chat] The first look around:', error);
     const agent = await this.#chat.getAgent();
-    await duringTurn(session.id, async () => {
-      const routingContext = { ...session.routingContext, bootstrapStartedAt: Date.now() };
-      const started = { ...session, routingContext };
+    // The chat may be shown anew, here or in another window, before there is a word of it.
+    await navigator.locks.request(`zorvanta:look:${session.id}`, { ifAvailable: true }, async lock => {
+      await agent?.attached;
+      if (!lock || agent?.isRunning) return;
+      const bootstrapStartedAt = Date.now();
+      const started = { ...session, routingContext: { ...session.routingContext, bootstrapStartedAt } };
       this.#chat.setSession(started);
-      await chatRepo.updateSessionFields(session.id, { routingContext }).catch(log);
-      await agent?.startBootstrap?.(started).catch(log);
+      await duringTurn(session.id, async () => agent?.startBootstrap?.(started).catch(log));
+      // Not sooner: a page that goes away before there is a word of it has to begin again.
+      const { routingContext } = (await chatRepo.getSession(session.id)) ?? started;
+      const noted = { routingContext: { bootstrapStartedAt, ...routingContext } };
+      await chatRepo.updateSessionFields(session.id, noted).catch(log);
     });
   }
 

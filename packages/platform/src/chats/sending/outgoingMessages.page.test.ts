@@ -93,6 +93,19 @@ test('a message that was under way when the page went away is sent once, however
   expect(received).toEqual(['look around']);
 });
 
+test('messages that were under way when the page went away are sent in their order', async () => {
+  const slow = Promise.withResolvers<ChatAgent>();
+  const agents = [slow.promise, Promise.resolve(recordingAgent({ takesMessages: true }))];
+  useAgent(() => agents.shift()!);
+  write('test the cart');
+  write('only as a guest');
+  const resuming = resumeOutgoingMessages(session);
+  await new Promise(resolve => setTimeout(resolve, 100));
+  slow.resolve(recordingAgent({ takesMessages: true }));
+  await resuming;
+  expect(received).toEqual(['test the cart', 'only as a guest']);
+});
+
 test('a message that the agent had already stored is not sent again', async () => {
   const { text, timestamp } = write('look around');
   await chatRepo.addMessage({ id: 'stored', sessionId: session.id, role: 'user', text, timestamp });

@@ -1,5 +1,6 @@
 // A user's message on its way to the agent. It is sent once, or else goes back to where it was written: the agent
 // stores its own copy first of all, so a message without a stored copy was never taken.
+import { within } from '@zorvanta/engine-core';
 import { type AttachmentMeta, type ChatMessage, type ChatSession, newId } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { chatRepo } from '../../records/index.ts';
@@ -45,6 +46,30 @@ export function addOutgoingMessage(sessionId: string, { text, attachments }: Cha
   return message;
 }
 
+/** The files that a message names may have to be fetched first. */
+const ORDER_PATIENCE_MS = 60_000;
+
+/**
+ * Resolves when the agent has what was sent before. In the other order, that would stop what this message has begun. False
+ * when the user has taken the message back meanwhile.
+ */
+export async function isItsTurn({
+  id,
+  sessionId,
+}: Pick<OutgoingMessage, 'id' | 'sessionId'>): Promise<boolean> {
+  const place = () =>
+    appStore
+      .get(outgoingOfSessionAtom)(sessionId)
+      .findIndex(each => each.id === id);
+  if (place() > 0) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const stopWatching = appStore.sub(outgoingOfSessionAtom, () => place() <= 0 && resolve());
+    await within(ORDER_PATIENCE_MS, promise);
+    stopWatching();
+  }
+  return place() >= 0;
+}
+
 /**
  * Gives a message to the session's agent and resolves when the turn it starts has ended. Never fails. `named` are copies of
  * the files that its text names, where somebody has made them.
@@ -67,7 +92,7 @@ export async function resumeOutgoingMessages(session: ChatSession): Promise<void
         const stored = await chatRepo.listMessages(session.id, { withOutlines: false });
         if (stored.some(copy => isStoredCopy(message, copy))) return drop(message);
         if (Date.now() - message.timestamp > RESEND_LIMIT_MS) return returnToDraft(message);
-        await handOver(session, message);
+        if (await isItsTurn(message)) await handOver(session, message);
       }),
     ),
   );

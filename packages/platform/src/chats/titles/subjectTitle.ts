@@ -29,10 +29,9 @@ function askModel(projectId: string, text: string): Promise<string> {
     `User message: "${text.slice(0, READ_LENGTH)}"`,
     'Reply with ONLY the title, no quotes, no punctuation at the end.',
   ];
-  return askQuickModel(projectId, {
-    messages: [{ role: 'user', content: prompt.join('\n\n') }],
-    temperature: 0.1,
-  });
+  const question = { messages: [{ role: 'user' as const, content: prompt.join('\n\n') }], temperature: 0.1 };
+  // Agents wait for the same model, which answers few calls at a time.
+  return askQuickModel(projectId, question, AbortSignal.timeout(PATIENCE_MS));
 }
 
 const PATIENCE_MS = 30_000;

@@ -28,7 +28,7 @@ export function followAgent(sessionId: string, agent: ChatAgent): void {
   hear('action:progress', event => updateActivity({ type: 'action:progress', event }));
   hear('message:added', event => {
     updateActivity({ type: 'message:added', event });
-    if (!event.childAgent) turn.hearMessage(event.message);
+    turn.hearMessage(event.message, event.childAgent !== undefined);
   });
   hear('session:status-changed', event => {
     updateActivity({ type: 'session:status-changed', event });
@@ -70,6 +70,8 @@ class FollowedTurn {
   readonly #sessionId: string;
   #id = newId('end');
   #facts: Stop & Partial<TurnEnding> = {};
+  /** By the clock of the agent, which may be on another machine. */
+  #lastSaidAt: number | undefined;
   #isRunning = false;
 
   constructor(sessionId: string) {
@@ -87,8 +89,9 @@ class FollowedTurn {
     this.note({ endKind });
   }
 
-  hearMessage(message: ChatMessage): void {
-    if (message.childAgent) return;
+  hearMessage(message: ChatMessage, isOfChild: boolean): void {
+    this.#lastSaidAt = Math.max(message.timestamp, this.#lastSaidAt ?? 0);
+    if (message.childAgent || isOfChild) return;
     if (message.role === 'user') this.#forget();
     else if (cardNameOf(message) === 'findings') noteResult(this.#sessionId);
     else if (needsUser(message)) addNews(this.#sessionId, { isAsking: true });
@@ -112,7 +115,7 @@ class FollowedTurn {
       endKind: isStopped && endKind === 'completed' ? 'user_stopped' : endKind,
       ...(error && { error }),
     };
-    noteTurnEnding(this.#id, this.#sessionId, ending).catch((cause: unknown) =>
+    noteTurnEnding(this.#id, this.#sessionId, ending, this.#lastSaidAt).catch((cause: unknown) =>
       console.error('[chat] How the turn ended was not stored:', cause),
     );
   }

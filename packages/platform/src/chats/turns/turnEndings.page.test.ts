@@ -102,3 +102,24 @@ test.each([
   expect(appStore.get(chatNewsAtom)[sessionId]?.isUnread).toBeFalsy();
   appStore.set(showChatAction, null);
 });
+
+test.each([-600_000, 600_000])(
+  'an agent whose clock differs by %s ms is stopped where it was, and not below the next turn',
+  async difference => {
+    const sessionId = newId('chat');
+    const agent = new TypedEmitter<ChatAgentEvents>();
+    followAgent(sessionId, agent as unknown as ChatAgent);
+    const begin = Date.now() + difference;
+    const say = async (text: string, after: number) => {
+      const message = { id: newId('msg'), sessionId, role: 'user', text, timestamp: begin + after } as const;
+      await chatRepo.addMessage(message);
+      agent.emit('message:added', { sessionId, message });
+    };
+    start(agent, sessionId);
+    await say('Test the cart', 0);
+    for (const event of [stop, end('user_stopped'), start]) event(agent, sessionId);
+    await say('Test the search', 2000);
+    const shown = (await chatRepo.listMessages(sessionId)).map(({ text, actionName }) => text ?? actionName);
+    expect(shown).toEqual(['Test the cart', 'turn_ended', 'Test the search']);
+  },
+);

@@ -48,8 +48,13 @@ export function forgetNews(sessionId: string): void {
 /** Whoever stops a turn knows it, and an agent that rests has told everything before. */
 const NO_NEWS = new Set(['user_stopped', 'idle_expired']);
 
-/** Writing the same `id` again corrects what was written before. */
-export function noteTurnEnding(id: string, sessionId: string, ending: TurnEnding): Promise<void> {
+/** Writing the same `id` again corrects what was written before. It stands below what was said at `lastSaidAt`. */
+export function noteTurnEnding(
+  id: string,
+  sessionId: string,
+  ending: TurnEnding,
+  lastSaidAt = Date.now(),
+): Promise<void> {
   const { endKind } = ending;
   addNews(sessionId, { endKind: endKind === 'completed' ? undefined : endKind });
   if (!NO_NEWS.has(endKind)) addNews(sessionId, { isUnread: appStore.get(shownChatAtom) !== sessionId });
@@ -59,8 +64,7 @@ export function noteTurnEnding(id: string, sessionId: string, ending: TurnEnding
     id,
     sessionId,
     role: 'system',
-    // Below what the agent said in the same moment.
-    timestamp: Date.now() + 1,
+    timestamp: lastSaidAt + 1,
     actionName: TURN_ENDED,
     actionArgs: { ...ending },
   };

@@ -6,19 +6,27 @@ import { readEntity } from './entityRequests.ts';
 import { tellOvertaken } from './overtakenChanges.ts';
 import type { OutgoingChange, RecordChange, StoredFields } from './recordChange.ts';
 
+/** What the service has so shortly after a password was entered was there before. */
+const JUST_NOW_MS = 10_000;
+
 export async function accountToSend(
   apiClient: ApiClient,
   { entityPath, entityId, replaces = [] }: RecordChange,
   account: StoredFields,
 ): Promise<OutgoingChange> {
+  const [enteredAt, asked] = [Number(account.updatedAt), Date.now()];
   const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
   // The answer to an earlier attempt got lost.
   if (newest?.updatedAt === account.updatedAt) return {};
-  if (newest && !replaces.includes(newest.updatedAt)) {
+  const isReplaced =
+    replaces.includes(newest?.updatedAt) ||
+    (asked - enteredAt < JUST_NOW_MS && Number(newest?.updatedAt) < enteredAt);
+  if (newest && !isReplaced) {
     await tellOvertaken({ entityPath, base: newest, changed: account });
     return {};
   }
-  return { record: account };
+  // Whoever only renews the secret may not have heard of a login that the account got elsewhere.
+  return { record: newest?.login ? { login: newest.login, ...account } : account };
 }
 
 /** By the host, which puts the secret in. Nothing in a browser, where the page has it. */

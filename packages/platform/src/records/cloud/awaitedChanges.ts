@@ -17,7 +17,7 @@ import {
 import { type SendFailure, sendChanges, sendHeld } from './sendChanges.ts';
 import { lookAgain } from './sentChanges.ts';
 import { enqueueSyncEntries, listChangesOf, listSyncEntries, removeSyncEntry } from './syncQueue.ts';
-import { deleteRecord, forgetChangesIn, keepDeleted, storeRecord } from './writtenRecords.ts';
+import { deleteRecord, forgetChangesIn, keepDeleted, noteDeletion, storeRecord } from './writtenRecords.ts';
 
 /** It goes between what was changed before and after it. */
 export async function storeNow(
@@ -102,6 +102,6 @@ export function deleteNow(apiClient: ApiClient, entity: Entity, known?: StoredFi
     }
     for (const change of own) await removeSyncEntry(change.id);
     const versions = own.flatMap(({ payload, sent }) => [payload?.updatedAt, ...(sent?.updatedAt ?? [])]);
-    void keepDeleted(apiClient, entity, [known?.updatedAt, ...versions]);
+    void keepDeleted(apiClient, await noteDeletion(apiClient, entity, [known?.updatedAt, ...versions]));
   });
 }

@@ -8,6 +8,7 @@ import {
 import {
   type EntityQuery,
   type EntityRepository,
+  type ListOptions,
   matchesQuery,
   selectRecords,
 } from '../entityRepositories.ts';
@@ -67,7 +68,7 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   /** `unsent` names the records that the service cannot know yet. Fails when nothing is known but that the service fails. */
   async list(
     query: EntityQuery = {},
-    unsent: () => Promise<ReadonlySet<string>> = async () => new Set(),
+    { unsent = async () => new Set() }: ListOptions & { unsent?: () => Promise<ReadonlySet<string>> } = {},
   ): Promise<T[]> {
     const { apiClient, entityPath } = this.#options;
     try {
@@ -174,6 +175,12 @@ export class CloudEntityAdapter<T extends { id: string }> implements EntityRepos
   async rebalanceOrder(scopeKey: string, ids: string[]): Promise<unknown> {
     const failure = `Failed to rebalance order for ${this.#options.entityPath}`;
     return jsonOf(await this.#change('POST', '/order/rebalance', { scopeKey, ids }, failure));
+  }
+
+  /** As it was last read. Nothing when it never was. */
+  async listFromHere(query: EntityQuery = {}): Promise<T[] | undefined> {
+    const cached = await this.cacheReadAll(query).catch(() => []);
+    return cached.length > 0 || wasListEmpty(this.#nameOf(query)) ? cached : undefined;
   }
 
   cacheReadAll(query?: EntityQuery): Promise<T[]> {

@@ -118,6 +118,37 @@ function mergeItems(lists: Lists, isSet: boolean): unknown {
   return merged ?? mergeByPlace(lists) ?? CONTESTED;
 }
 
+/**
+ * The list from which a change was made, with as much of the change as others have in theirs, in whatever order: it has arrived,
+ * and they have gone on from it. Only for what was sent: two people may also add the same without knowing of each other.
+ */
+export function withArrived(before: unknown, sent: unknown, theirs: unknown): unknown {
+  const lists = [before ?? [], sent ?? [], theirs ?? []];
+  if (!lists.every(Array.isArray)) return before;
+  const [base, own, others] = lists as [unknown[], unknown[], unknown[]];
+  const [inBase, inOwn, inOthers] = [base, own, others].map(countedIn);
+  const arrived = ownPart(own, item => inBase!(item) || inOthers!(item));
+  const unheard = ownPart(base, item => inOwn!(item) || !inOthers!(item));
+  return mergeLists({ base: unheard, mine: base, theirs: arrived }, contentOf) ?? before;
+}
+
+/** The third of several that read the same is there when a list has three of them. */
+type Counted = [key: string, count: number];
+
+const ownPart = (items: unknown[], isKept: (item: Counted) => boolean): unknown[] => {
+  const counts = new Map<string, number>();
+  return items.filter(item => {
+    const key = contentOf(item);
+    counts.set(key, (counts.get(key) ?? 0) + 1);
+    return isKept([key, counts.get(key)!]);
+  });
+};
+
+const countedIn = (items: unknown[]) => {
+  const keys = items.map(contentOf);
+  return ([key, count]: Counted): boolean => keys.filter(each => each === key).length >= count;
+};
+
 /** Neighbours that were both reworded, each by somebody else. */
 function mergeByPlace({ base, mine, theirs }: Lists): unknown[] | undefined {
   if (mine.length !== base.length || theirs.length !== base.length) return undefined;

@@ -1,5 +1,10 @@
 import { type ApiClient, compareNewestFirst } from '../../bridge/webClient.ts';
-import { type EntityQuery, type EntityRepository, matchesQuery } from '../entityRepositories.ts';
+import {
+  type EntityQuery,
+  type EntityRepository,
+  type ListOptions,
+  matchesQuery,
+} from '../entityRepositories.ts';
 import { wholeRecord } from '../wholeRecords.ts';
 import { deleteNow, storeNow } from './awaitedChanges.ts';
 import { copyOf, type EntityPath, hasSecret, readCurrent } from './cloudCache.ts';
@@ -58,9 +63,9 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   // ---- Reading
 
-  async list(query?: EntityQuery): Promise<T[]> {
+  async list(query?: EntityQuery, options?: ListOptions): Promise<T[]> {
     const [listed, waiting] = await readCurrent(this.#entityPath, async () => [
-      await this.#listed(query),
+      await this.#listed(query, options),
       await this.#waiting(),
     ]);
     const byRecord = Map.groupBy(waiting, ({ entityId }) => entityId);
@@ -78,12 +83,13 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     return added.reduce(putByAge, shown);
   }
 
-  async #listed(query?: EntityQuery): Promise<T[]> {
+  async #listed(query?: EntityQuery, { fromHere = false }: ListOptions = {}): Promise<T[]> {
+    const known = fromHere ? await this.#inner.listFromHere(query) : undefined;
+    if (known) return known;
     try {
-      return await this.#inner.list(
-        query,
-        async () => new Set((await this.#waiting()).map(({ entityId }) => entityId)),
-      );
+      return await this.#inner.list(query, {
+        unsent: async () => new Set((await this.#waiting()).map(({ entityId }) => entityId)),
+      });
     } catch (error) {
       const project = { entityPath: 'projects', entityId: query?.projectId ?? '' };
       // Whatever belongs to a new project waits beside it.
@@ -166,7 +172,7 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
 
   async #replacedBy(id: string): Promise<Pick<RecordChange, 'replaces'>> {
     if (!hasSecret(this.#entityPath)) return {};
-    const known = await this.get(id).catch(() => null);
+    const known = await this.#knownHere(id);
     return { replaces: known ? [(known as unknown as StoredFields).updatedAt] : [] };
   }
 
@@ -181,7 +187,10 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     if (isWrittenWhole(this.#entity(id))) return null;
     const shown = this.#shownRecord(this.#entityPath, id) as T | undefined;
     // Some screens show a record before it is stored.
-    if (shown && shown !== record) return shown;
+    return shown && shown !== record ? shown : this.#knownHere(id);
+  }
+
+  async #knownHere(id: string): Promise<T | null> {
     const own = (await listChangesOf(this.#entity(id), this.#userId)).filter(isShown);
     return this.#withChanges(await this.#inner.cacheRead(id).catch(() => null), own);
   }

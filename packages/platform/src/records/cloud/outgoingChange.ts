@@ -2,7 +2,7 @@ import type { ApiClient } from '../../bridge/webClient.ts';
 import { wholeRecord } from '../wholeRecords.ts';
 import { accountToSend } from './accountChange.ts';
 import { readEntity } from './entityRequests.ts';
-import { changedFields, fieldsWith, isSame, mergeChange } from './mergeChange.ts';
+import { changedFields, fieldsWith, isSame, mergeChange, withArrived } from './mergeChange.ts';
 import { tellOvertaken } from './overtakenChanges.ts';
 import { hasNewContent, isPeoplesField } from './peoplesFields.ts';
 import {
@@ -37,8 +37,9 @@ async function readJustNow(apiClient: ApiClient, { entityPath, entityId }: Recor
 /** The record was deleted, if it was ever there. */
 function withoutNewest(change: RecordChange, payload: StoredFields): OutgoingChange {
   if (isNewRecord(change) || hasNewContent(change)) return { record: payload };
-  const isDecision = changedFields(change.base, payload).some(field =>
-    isPeoplesField(change.entityPath, field),
+  // By now steps can differ only in what runs have learned.
+  const isDecision = changedFields(change.base, payload).some(
+    field => field !== 'steps' && isPeoplesField(change.entityPath, field),
   );
   return isDecision
     ? { left: { payload, base: undefined, reason: 'It was deleted elsewhere meanwhile.' } }
@@ -98,13 +99,17 @@ export function knownBase(
   { base, payload, sent }: RecordChange,
   newest: StoredFields,
 ): Partial<StoredFields> {
-  const attempts = Object.entries(sent ?? {});
-  const arrived = attempts.filter(([field, values]) =>
-    values.some((_, attempt) =>
-      fieldsWith(field).every(part => isSame(newest[part], sent?.[part]?.[attempt])),
-    ),
+  const known = Object.fromEntries(
+    Object.entries(sent ?? {}).flatMap(([field, values]) => {
+      const isThere = values.some((_, attempt) =>
+        fieldsWith(field).every(part => isSame(newest[part], sent?.[part]?.[attempt])),
+      );
+      if (isThere) return [[field, newest[field]]];
+      if (!base || !Array.isArray(newest[field])) return [];
+      const follow = (before: unknown, value: unknown) => withArrived(before, value, newest[field]);
+      return [[field, values.reduce(follow, base[field])]];
+    }),
   );
-  const known = Object.fromEntries(arrived.map(([field]) => [field, newest[field]]));
   if (base) return { ...base, ...known };
   // Nobody else can have made the record, so that an attempt has.
   if (sent) return { ...firstAttempt({ sent }), ...known };

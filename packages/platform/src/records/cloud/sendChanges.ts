@@ -7,7 +7,7 @@ import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, userOf } from './entityRequests.ts';
 import { isDeletionOvertaken, recordToSend } from './outgoingChange.ts';
 import { type Entity, firstAttempt, isEndOfWork, isNewRecord, type OutgoingChange } from './recordChange.ts';
-import { ALL_HAVE_LOOKED_MS, lookAgain } from './sentChanges.ts';
+import { ALL_HAVE_LOOKED_MS, type Deletion, listSentChanges, lookAgain } from './sentChanges.ts';
 import {
   listChangesOf,
   refuseSyncEntry,
@@ -16,7 +16,7 @@ import {
   settleSyncEntry,
   takeSyncEntry,
 } from './syncQueue.ts';
-import { deleteRecord, keepDeleted, storeRecord } from './writtenRecords.ts';
+import { deleteRecord, forgetDeletion, keepDeleted, noteDeletion, storeRecord } from './writtenRecords.ts';
 
 /** "waits": something else has to arrive before. */
 export type Outcome = 'sent' | 'refused' | 'waits' | 'retry' | 'out-of-reach' | 'needs-sign-in';
@@ -100,8 +100,10 @@ async function sendEntry(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<
 async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<OutgoingChange['left']> {
   if (entry.operation === 'delete') {
     if (await isDeletionOvertaken(apiClient, entry)) return undefined;
+    const versions = await versionsOnTheirWay(entry);
     await deleteRecord(apiClient, entry);
-    void lookAfterDeletion(apiClient, entry).catch(() => {});
+    const deletion = await noteDeletion(apiClient, entry, versions);
+    void lookAfterDeletion(apiClient, entry, deletion).catch(() => {});
     return undefined;
   }
   const { record, newest, left, isStored } = await recordToSend(apiClient, entry);
@@ -115,15 +117,26 @@ async function transmit(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<O
   return left;
 }
 
-async function lookAfterDeletion(apiClient: ApiClient, entry: SyncOutboxEntry): Promise<void> {
-  const { entityPath, userId, sent } = entry;
-  const deletedAt = Date.now();
+async function versionsOnTheirWay({ entityPath, entityId, userId, sent }: SyncOutboxEntry) {
+  const earlier = (await listSentChanges(userId).catch(() => [])).filter(
+    change => change.entityPath === entityPath && change.entityId === entityId,
+  );
+  return [sent, ...earlier.map(change => change.sent)].flatMap(attempts => attempts?.updatedAt ?? []);
+}
+
+async function lookAfterDeletion(
+  apiClient: ApiClient,
+  entry: SyncOutboxEntry,
+  deletion: Deletion,
+): Promise<void> {
+  const { entityPath, userId } = entry;
   if (entityPath === 'test-plans') {
     await pause(ALL_HAVE_LOOKED_MS);
     // Whoever has written in a plan at the same moment brings it back.
-    if (userOf(apiClient) !== userId || (await isDeletionOvertaken(apiClient, entry))) return;
+    if (userOf(apiClient) !== userId) return;
+    if (await isDeletionOvertaken(apiClient, entry)) return forgetDeletion(deletion);
   }
-  await keepDeleted(apiClient, entry, sent?.updatedAt ?? [], deletedAt);
+  await keepDeleted(apiClient, deletion);
 }
 
 /** Whatever may pass is tried again for as long as it takes: nobody else has the change. */

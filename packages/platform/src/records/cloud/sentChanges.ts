@@ -8,7 +8,7 @@ import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { RecordStore } from '../recordStore.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { isRefusal, readEntity, userOf } from './entityRequests.ts';
-import { changedFields, isSame, layOver } from './mergeChange.ts';
+import { changedFields, isSame, layOver, mergeChange, withArrived } from './mergeChange.ts';
 import { isPeoplesField } from './peoplesFields.ts';
 import type { Entity, RecordChange, StoredFields } from './recordChange.ts';
 import { enqueueFirst, joinChanges, type SyncOutboxEntry } from './syncQueue.ts';
@@ -44,12 +44,22 @@ export interface SentChange extends RecordChange {
 
 const SentChangesDatabase = {
   name: 'zorvanta-sent-changes',
-  version: 1,
+  version: 2,
   isCache: true,
-  stores: { changes: { keyPath: 'id', indexes: [] } },
+  stores: { changes: { keyPath: 'id', indexes: [] }, deletions: { keyPath: 'id', indexes: [] } },
 } satisfies DatabaseShape;
 
 const changes = new RecordStore<SentChange>(SentChangesDatabase, 'changes');
+
+/** A record that was deleted although versions of it may still be on their way to the service. */
+export interface Deletion extends Entity {
+  id: string;
+  userId: string | null;
+  versions: readonly unknown[];
+  deletedAt: number;
+}
+
+export const deletions = new RecordStore<Deletion>(SentChangesDatabase, 'deletions');
 
 export const listSentChanges = async (userId: string | null): Promise<SentChange[]> =>
   (await changes.list()).filter(change => change.userId === userId);
@@ -63,6 +73,10 @@ export async function forgetSent(
     const isOfProject = entityPath === 'projects' && change.payload.projectId === entityId;
     const isMeant = change.entityPath === entityPath && change.entityId === entityId;
     if (!entityPath || isOfProject || isMeant) await changes.delete(change.id);
+  }
+  if (entityPath) return;
+  for (const deletion of await deletions.list()) {
+    if (deletion.userId === userId) await deletions.delete(deletion.id);
   }
 }
 
@@ -111,12 +125,32 @@ function note(change: SentChange): Promise<SentChange> {
     const earlier: SentChange | undefined = await requestToPromise(store.get(id));
     let all = change;
     if (earlier && !(base && isSeen(earlier, base))) {
-      const joined = joinChanges(earlier, change) as SentChange;
-      all = { ...earlier, ...change, ...joined, losses: earlier.losses };
+      const joined = earlier.base && base ? withEarlier(earlier, change) : joinChanges(earlier, change);
+      all = { ...earlier, ...change, ...(joined as SentChange), losses: earlier.losses };
     }
     await requestToPromise(store.put(all));
     return all;
   });
+}
+
+/** What somebody has taken back of the earlier change is no part of what the later one was made from. */
+function withEarlier(earlier: SentChange, later: SentChange): Pick<SentChange, 'base' | 'payload'> {
+  const [before, between] = [earlier.base!, later.base!];
+  const { record: others } = mergeChange(between, earlier.payload, before);
+  const { record: both } = mergeChange(between, withoutArrived(earlier, between), earlier.payload);
+  return {
+    base: { ...others, updatedAt: before.updatedAt },
+    payload: layOver(both, between, later.payload),
+  };
+}
+
+/** What is left of a change to be found missing: others may have moved what was added. */
+function withoutArrived({ base, payload }: SentChange, newest: StoredFields): StoredFields {
+  const known = changedFields(base, payload).map(field => [
+    field,
+    withArrived(base![field], payload[field], newest[field]),
+  ]);
+  return { ...base!, ...Object.fromEntries(known) };
 }
 
 async function keepLooking(apiClient: ApiClient, change: SentChange, first: number): Promise<void> {
@@ -191,7 +225,8 @@ function missingIn(newest: StoredFields | null, change: SentChange): Missing | u
   if (isSame(base, payload) || isSeen(change, newest)) return undefined;
   // Whoever has deleted it did not know of the change. The outbox knows what is to come back.
   if (!newest) return { change: own };
-  const wanted = layOver(newest, base, payload);
+  own.base = withoutArrived(change, newest);
+  const wanted = layOver(newest, own.base, payload);
   const missing = changedFields(newest, wanted).filter(field => field !== 'updatedAt');
   if (missing.length === 0) return undefined;
   if (losses + 1 < MOST_LOSSES) return { change: own };

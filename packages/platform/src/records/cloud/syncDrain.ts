@@ -4,6 +4,7 @@ import { userOf } from './entityRequests.ts';
 import { sendChanges, tellRefused } from './sendChanges.ts';
 import { startLooking } from './sentChanges.ts';
 import { listChangesOf, listSyncEntries, type SyncOutboxEntry } from './syncQueue.ts';
+import { keepAllDeleted } from './writtenRecords.ts';
 
 const FIRST_BACKOFF_MS = 1000;
 const LONGEST_BACKOFF_MS = 30_000;
@@ -43,6 +44,7 @@ export function startSyncDrain(newConfig: SyncDrainConfig): () => void {
     // The drain that runs may have been too early for it.
     newConfig.onQueueChange();
   });
+  keepAllDeleted(newConfig.apiClient).catch(() => {});
   return () => {
     removeListener();
     config = undefined;

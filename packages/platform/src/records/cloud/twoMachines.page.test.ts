@@ -36,6 +36,8 @@ let data: EntityRepositories;
 /** On the screen. */
 let shown: object | undefined;
 let stopDrain = () => {};
+/** As another window does. */
+let startDrain = () => {};
 
 beforeEach(async () => {
   await Promise.all([deleteCloudCache(), deleteSyncQueueDatabase()]);
@@ -50,12 +52,12 @@ beforeEach(async () => {
   shown = undefined;
   const shownRecord = () => shown as ReturnType<ShownRecord>;
   data = createEntityRepositories(apiClient, () => {}, shownRecord);
-  stopDrain = startSyncDrain({
-    apiClient,
-    onQueueChange: () => {},
-    onStateChange: () => {},
-    onDrained: () => {},
-  });
+  startDrain = () => {
+    const nothing = () => {};
+    const hooks = { onQueueChange: nothing, onStateChange: nothing, onDrained: nothing };
+    stopDrain = startSyncDrain({ apiClient, ...hooks });
+  };
+  startDrain();
   await drainSyncQueue();
   annaPuts('projects', { ...times, id: 'p1', name: 'Lamp shop', orgShared: true });
   annaPuts('test-plans', PLAN);
@@ -220,6 +222,18 @@ test('what a run has learned meanwhile is no change of the steps', async () => {
   annaPuts('test-plans', { ...PLAN, steps: [verify({ check: 'The sum is right' })] });
   await comeBack();
   expect(storedPlan()?.steps).toEqual([verify({ check: 'The sum is right' })]);
+});
+
+test('what a run has learned of a plan that was deleted meanwhile is told to nobody', async () => {
+  const verify = (grounding?: object) =>
+    ({ type: 'verify', text: 'Look', criteria: [{ check: 'It is there', ...grounding }] }) as PlanStep;
+  annaPuts('test-plans', { ...PLAN, steps: [verify()] });
+  await data.testPlans.list({ projectId: 'p1' });
+  await annaDeletes('test-plans/plan');
+  const steps = [verify({ grounding: { value: '3', status: 'candidate' } })];
+  await data.testPlans.change('plan', plan => ({ ...plan, steps }));
+  await expect.poll(() => countSyncEntries()).toBe(0);
+  expect(storedPlan()).toBeUndefined();
 });
 
 test('what was deleted meanwhile comes back only with what the user has written', async () => {
@@ -749,6 +763,56 @@ test.each([
   const stored = () => stand.records.all<TestPlanRecord>('test-plans').filter(({ id }) => id === plan.id);
   await expect.poll(stored).toEqual(isDeleted ? [] : [changed]);
 });
+
+test('a step that another machine takes back returns, though its author goes on with the steps of that one', async () => {
+  const [first, second] = PLAN.steps as [PlanStep, PlanStep];
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [first, second, step('Pay')] }));
+  await settled();
+  annaPuts('test-plans', { ...PLAN, steps: [step('Open the market'), second], updatedAt: 6 });
+  await data.testPlans.list({ projectId: 'p1' });
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: [step('Open the fair'), second] }));
+  const wanted = ['Open the fair', second.text, 'Pay'];
+  await expect.poll(() => textsOf(storedPlan()), { timeout: ALL_HAVE_LOOKED_MS }).toEqual(wanted);
+});
+
+test('a label stays deleted when the window is closed right then and the service stores it late', async () => {
+  const label = { ...times, id: 'new', projectId: 'p1', name: 'Nightly', color: '#00ff00', updatedAt: 7 };
+  stand.disturb = ({ method }) => (method === 'PUT' ? Promise.reject(new TypeError('Cut off')) : undefined);
+  await data.labels.upsert(label);
+  await expect.poll(async () => (await listSyncEntries())[0]?.retryCount).toBe(1);
+  await data.labels.delete(label.id);
+  stand.disturb = () => undefined;
+  await drainSyncQueue();
+  await settled();
+  annaPuts('labels', label);
+  stopDrain();
+  startDrain();
+  // Long before the closed one would have looked.
+  await expect.poll(() => stand.records.all('labels'), { timeout: ALL_HAVE_LOOKED_MS / 2 }).toEqual([]);
+});
+
+test.each(['while its answer gets lost', 'after it has arrived'])(
+  'a new step that others move %s stands there once',
+  async when => {
+    const [first, second, added] = [...PLAN.steps, step('Pay')] as [PlanStep, PlanStep, PlanStep];
+    await data.testPlans.list({ projectId: 'p1' });
+    if (when.startsWith('while')) {
+      stand.afterAnswer = ({ method }) => {
+        if (method === 'PUT') throw new TypeError('Cut off');
+      };
+    }
+    await data.testPlans.change('plan', plan => ({ ...plan, steps: [first, added, second], updatedAt: 5 }));
+    await expect.poll(() => textsOf(storedPlan())).toContain('Pay');
+    annaPuts('test-plans', { ...PLAN, steps: [second, first, added], updatedAt: 6 });
+    stand.afterAnswer = () => {};
+    await nothingIsSent();
+    await drainSyncQueue();
+    await settled();
+    await pause(ALL_HAVE_LOOKED_MS / 2);
+    expect(textsOf(storedPlan())).toEqual([second, first, added].map(({ text }) => text));
+  },
+);
 
 test('a project that is deleted right after it was made does not come back when the service stores it late', async () => {
   const { setTimeout: wait } = window;

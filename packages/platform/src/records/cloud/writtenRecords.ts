@@ -6,7 +6,7 @@ import { dropCopy, keepCopy } from './cloudCache.ts';
 import { holdingEntity } from './entityLocks.ts';
 import { readEntity, refusalOf, sendEntityRequest, userOf } from './entityRequests.ts';
 import type { Entity, StoredFields } from './recordChange.ts';
-import { ALL_HAVE_LOOKED_MS, forgetSent } from './sentChanges.ts';
+import { ALL_HAVE_LOOKED_MS, type Deletion, deletions, forgetSent } from './sentChanges.ts';
 import { listSyncEntries, removeSyncEntry } from './syncQueue.ts';
 
 /** Fails when the service does not take it. */
@@ -28,27 +28,52 @@ const storedAt = new Map<string, number>();
 const LATEST_MS = 300_000;
 
 /**
- * Versions that this machine has sent in vain may still be on their way to the service, and would bring back what was deleted.
- * Nobody has gone on with them.
+ * Versions that this machine has sent in vain would bring back what was deleted, and nobody has gone on with them. What is noted
+ * here is looked after by other windows when this one is closed.
  */
+export async function noteDeletion(
+  apiClient: ApiClient,
+  { entityPath, entityId }: Entity,
+  versions: readonly unknown[],
+): Promise<Deletion> {
+  const userId = userOf(apiClient);
+  const id = `${userId}/${entityPath}/${entityId}`;
+  const deletion = { id, userId, entityPath, entityId, versions, deletedAt: Date.now() };
+  if (versions.length > 0) await deletions.upsert(deletion).catch(() => {});
+  return deletion;
+}
+
+export const forgetDeletion = ({ id }: Deletion): Promise<void> => deletions.delete(id).catch(() => {});
+
 export async function keepDeleted(
   apiClient: ApiClient,
-  entity: Entity,
-  versions: readonly unknown[],
-  deletedAt = Date.now(),
+  deletion: Deletion,
+  first = ALL_HAVE_LOOKED_MS,
 ): Promise<void> {
-  const { entityPath, entityId } = entity;
-  const userId = userOf(apiClient);
+  const { entityId, userId, versions, deletedAt } = deletion;
   if (versions.length === 0) return;
-  for (let delay = ALL_HAVE_LOOKED_MS; Date.now() < deletedAt + LATEST_MS; delay *= 2) {
+  let delay = first;
+  do {
     await pause(delay);
+    if (userOf(apiClient) !== userId) return;
     // The user may have put it there anew.
-    const isOver = userOf(apiClient) !== userId || (storedAt.get(entityId) ?? 0) > deletedAt;
-    if (isOver) return;
-    await holdingEntity(entity, async () => {
-      const left = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => undefined);
-      if (left && versions.includes(left.updatedAt)) await deleteRecord(apiClient, entity).catch(() => {});
-    });
+    if ((storedAt.get(entityId) ?? 0) > deletedAt) break;
+    await holdingEntity(deletion, () => deleteAgain(apiClient, deletion));
+    delay = Math.max(delay * 2, ALL_HAVE_LOOKED_MS);
+  } while (Date.now() < deletedAt + LATEST_MS);
+  await forgetDeletion(deletion);
+}
+
+async function deleteAgain(apiClient: ApiClient, deletion: Deletion): Promise<void> {
+  const { entityPath, entityId, versions } = deletion;
+  const left = await readEntity<StoredFields>(apiClient, entityPath, entityId).catch(() => undefined);
+  if (left && versions.includes(left.updatedAt)) await deleteRecord(apiClient, deletion).catch(() => {});
+}
+
+/** What closed windows have deleted. */
+export async function keepAllDeleted(apiClient: ApiClient): Promise<void> {
+  for (const deletion of await deletions.list()) {
+    if (deletion.userId === userOf(apiClient)) void keepDeleted(apiClient, deletion, 0);
   }
 }
 
