@@ -12,7 +12,7 @@ const OF_AN_APP = /package="(?!com\.android\.systemui")/;
 const RESTLESS = /could not get idle state/;
 
 /** Beginnings and ends, of which only the beginnings say something. */
-export const TAG = /<node\b((?:[^>"]|"[^"]*")*?)(\/?)>|<\/node>/g;
+const TAG = /<node\b((?:[^>"]|"[^"]*")*?)(\/?)>|<\/node>/g;
 const ATTRIBUTE = /([\w-]+)="([^"]*)"/g;
 const BOUNDS = /\[(-?\d+),(-?\d+)\]\[(-?\d+),(-?\d+)\]/;
 
@@ -48,21 +48,38 @@ export async function inspect(adb: Adb, deviceId: string, signal?: AbortSignal):
   }
 }
 
-function elementsIn(dump: string): ScreenElement[] {
+interface View {
+  told: Map<string, string>;
+  isLeaf: boolean;
+  isInPage: boolean;
+}
+
+/** A page may call its parts what it likes, so it counts what lies around them. */
+export function viewsIn(dump: string): View[] {
   const tags = [...dump.matchAll(TAG)];
+  let [depth, page] = [0, Number.POSITIVE_INFINITY];
   return tags.flatMap(([, attributes, isClosed], index) => {
-    if (attributes === undefined) return [];
-    const isLeaf = Boolean(isClosed) || tags[index + 1]?.[0] === '</node>';
-    const element = readElement(attributes, isLeaf);
-    return element ?? [];
+    if (attributes === undefined) {
+      depth -= 1;
+      if (depth === page) page = Number.POSITIVE_INFINITY;
+      return [];
+    }
+    const told = readAttributes(attributes);
+    const isInPage = page < depth;
+    if (!isClosed) {
+      if (!isInPage && told.get('class')?.endsWith('WebView')) page = depth;
+      depth += 1;
+    }
+    return { told, isInPage, isLeaf: Boolean(isClosed) || tags[index + 1]?.[0] === '</node>' };
   });
 }
 
-export const readAttributes = (attributes: string): Map<string, string> =>
+const elementsIn = (dump: string): ScreenElement[] => viewsIn(dump).flatMap(view => readElement(view) ?? []);
+
+const readAttributes = (attributes: string): Map<string, string> =>
   new Map([...attributes.matchAll(ATTRIBUTE)].map(([, name, value]) => [name!, plain(value!)]));
 
-function readElement(attributes: string, isLeaf: boolean): ScreenElement | undefined {
-  const values = readAttributes(attributes);
+function readElement({ told: values, isLeaf, isInPage }: View): ScreenElement | undefined {
   const told = (name: string) => values.get(name) ?? '';
   const is = (name: string) => told(name) === 'true';
   const [left = 0, top = 0, right = 0, bottom = 0] = (BOUNDS.exec(told('bounds')) ?? []).slice(1).map(Number);
@@ -86,6 +103,7 @@ function readElement(attributes: string, isLeaf: boolean): ScreenElement | undef
     ...(!is('enabled') && { enabled: false }),
     ...(is('clickable') && { clickable: true }),
     ...(is('scrollable') && { scrollable: true }),
+    ...(isInPage && { inPage: true }),
   };
 }
 

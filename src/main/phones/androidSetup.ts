@@ -1,4 +1,4 @@
-import { requireFileOf } from './apps.ts';
+import { requireFileOf, validateAppFile } from './apps.ts';
 import { SessionSetup } from './sessionSetup.ts';
 
 /** Apps on Android show their first screen late. */
@@ -77,6 +77,8 @@ export class AndroidSetup extends SessionSetup {
     const { devices } = this.phones;
     const { apkPath, appIdentifier: app, shouldReinstallApp } = this.config;
     if (!apkPath) return;
+    // One that has gone is not to be read as one that was cut off.
+    await this.install(() => validateAppFile(apkPath));
     if (app) await this.install(() => requireFileOf(app, apkPath));
     if (!shouldReinstallApp && (await this.#isUpToDate(deviceId))) return;
     console.log('[mobile-session] Installing APK:', apkPath);

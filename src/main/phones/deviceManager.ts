@@ -13,6 +13,7 @@ import { ToolError } from './runTool.ts';
 const LIMIT_MS = 30_000;
 /** The first start of an app takes longest. */
 const LAUNCH_LIMIT_MS = 60_000;
+const MOMENT_MS = 500;
 
 const CLOSE_DIALOGS = ['am', 'broadcast', '-a', 'android.intent.action.CLOSE_SYSTEM_DIALOGS'];
 
@@ -90,7 +91,9 @@ export class DeviceManagerService {
 
   async validateDevice(deviceId: string, signal?: AbortSignal): Promise<void> {
     const find = async () => (await this.#adb.listDevices(signal)).find(({ id }) => id === deviceId);
-    const device = (await find()) ?? (await this.#adb.connect(deviceId).then(find));
+    let device = (await find()) ?? (await this.#adb.connect(deviceId).then(find));
+    // For a moment, adb calls one that has gone so as well.
+    if (device?.status === 'offline') device = await pause(MOMENT_MS, undefined, { signal }).then(find);
     if (device?.status === 'device') return;
     throw new PhoneUnreachableError(deviceId, device?.status);
   }

@@ -12,9 +12,13 @@ export interface IphoneView extends Pick<ScreenElement, 'type' | 'label' | 'name
 const SHOWN =
   /^(?:Button|Icon|Image|Link|SearchField|SecureTextField|Slider|StaticText|Switch|TextField|TextView|Toggle)$/;
 
-export function elementsOnIphone(view: IphoneView): ScreenElement[] {
+export function elementsOnIphone(view: IphoneView, inPage = false): ScreenElement[] {
   const { type = '', rect, isVisible, isEnabled, children = [] } = view;
-  const inside = children.flatMap(elementsOnIphone);
+  // Pages ask by alerts that look like the app's.
+  const isPage = type === 'WebView' || type === 'Alert';
+  const inside = children.flatMap(child => elementsOnIphone(child, inPage || isPage));
+  // One that still loads has no parts yet.
+  if (type === 'WebView' && inside.length === 0 && isVisible === '1') return [{ type, rect, inPage: true }];
   if (!SHOWN.test(type) || isVisible !== '1' || !isOnScreen(rect)) return inside;
   const [label, name, value] = [view.label, view.name, view.value].map(text => text ?? undefined);
   const element: ScreenElement = {
@@ -23,6 +27,7 @@ export function elementsOnIphone(view: IphoneView): ScreenElement[] {
     ...{ label, name, value, rect },
     ...(isEnabled === '0' && { enabled: false }),
     ...(type === 'Link' && { clickable: true }),
+    ...(inPage && { inPage }),
   };
   return [element, ...inside];
 }

@@ -1,13 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { MobileMcpToolResult } from '@zorvanta/engine-core';
+import type { MobileMcpToolResult, ScreenElement } from '@zorvanta/engine-core';
 import type { SecretsStore } from '../secretsStore.ts';
-import type { Adb } from './adb.ts';
 import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from './androidKeys.ts';
 import { inspect } from './androidScreen.ts';
 import { says, textIn } from './answers.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
-import { type FindAppInFront, refuseField, refuseOnPhone } from './secretPlace.ts';
+import { type PlaceOptions, refuseField, refuseOnPhone, type Sight } from './secretPlace.ts';
 import type { SessionPhone } from './sessionPhone.ts';
+import { FIELD } from './trail.ts';
 
 type Args = Record<string, unknown>;
 
@@ -26,13 +26,13 @@ export interface Typing {
   replaces?: boolean;
 }
 
-export interface KeyboardOptions {
-  adb: Adb;
-  devices: Pick<DeviceManagerService, 'listInstalledApps'>;
+export interface KeyboardOptions extends PlaceOptions {
+  devices: Pick<DeviceManagerService, 'listInstalledApps' | 'findProcess'>;
   secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+  /** Nothing where the device server reads the screen itself, which leaves out password fields. */
+  readIphone(phone: SessionPhone, signal?: AbortSignal): Promise<ScreenElement[] | undefined>;
   /** Calls a tool of the device server. */
   ask(phone: SessionPhone, tool: string, args: Args, signal?: AbortSignal): Promise<MobileMcpToolResult>;
-  findAppInFront: FindAppInFront;
 }
 
 /** Types texts and stored secrets into whatever has the focus on a phone. */
@@ -92,14 +92,11 @@ export class Keyboard {
     const name = typeof credentialName === 'string' ? credentialName.trim() : '';
     if (!name) throw new Error('credentialName is required');
     if (typeof projectId !== 'string' || !projectId) throw new Error('projectId is required for credentials');
-    const misplaced = await refuseOnPhone(this.#options, phone, place, signal);
+    const sight = await this.#look(phone, signal);
+    const misplaced = await refuseOnPhone(this.#options, phone, place, sight, signal);
     if (misplaced) throw new Error(misplaced);
     const secret = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
-    const { adb } = this.#options;
-    // Some screens cannot be told.
-    const dump =
-      phone.platform === 'android' ? await inspect(adb, phone.deviceId, signal).catch(() => '') : '';
-    const visible = refuseField(dump, { name, secret });
+    const visible = refuseField(sight, { name, secret });
     if (visible) throw new Error(visible);
     this.#typedSecrets.add(secret);
     try {
@@ -114,6 +111,16 @@ export class Keyboard {
       error.message = withoutSecret(error.message);
       throw error;
     }
+  }
+
+  /** Some screens cannot be told. */
+  async #look(phone: SessionPhone, signal?: AbortSignal): Promise<Sight> {
+    const { adb, readIphone } = this.#options;
+    if (phone.platform === 'android') {
+      return { dump: await inspect(adb, phone.deviceId, signal).catch(() => ''), fields: [] };
+    }
+    const elements = await readIphone(phone, signal).catch(() => undefined);
+    return { dump: '', fields: elements?.filter(({ type = '' }) => FIELD.test(type)) ?? [] };
   }
 
   /** Listings name each text of the screen in quotes. */

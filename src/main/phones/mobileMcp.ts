@@ -9,7 +9,7 @@ import type { SecretsStore } from '../secretsStore.ts';
 import { type Adb, lostStateIn, PhoneUnreachableError } from './adb.ts';
 import { emptyFocusedField, hasKeyboard, hideKeyboard } from './androidKeys.ts';
 import { readAndroidScreen } from './androidScreen.ts';
-import { says, textIn } from './answers.ts';
+import { elementsTold, says, textIn } from './answers.ts';
 import { requireAppName, requireFileOf, validateAppFile } from './apps.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 import type { Emulators } from './emulators.ts';
@@ -18,6 +18,8 @@ import { elementsOnIphone, type IphoneView } from './iphoneScreen.ts';
 import { Keyboard } from './keyboard.ts';
 import { type MobileServer, ServerLostError } from './mobileServer.ts';
 import type { SessionPhone } from './sessionPhone.ts';
+import { HOME_SCREEN } from './trail.ts';
+import { Trails } from './trails.ts';
 
 type Args = Record<string, unknown>;
 
@@ -68,16 +70,19 @@ export interface MobileMcpOptions {
 export class MobileMcpService {
   readonly #options: MobileMcpOptions;
   readonly #phones = new Map<string, SessionPhone>();
+  readonly #trails: Trails;
   /** Ends what is under way; otherwise a call that waits for its turn would start the server again. */
   #leaving = new AbortController();
   readonly #keyboard: Keyboard;
 
   constructor(options: MobileMcpOptions) {
     this.#options = options;
+    this.#trails = new Trails(options);
     this.#keyboard = new Keyboard({
       ...options,
       ask: (...call) => this.#ask(...call),
       findAppInFront: (...call) => this.#appInFront(...call),
+      readIphone: (...call) => this.#readScreen(...call),
     });
   }
 
@@ -97,6 +102,13 @@ export class MobileMcpService {
     this.#phones.set(sessionId, { deviceId, avdName: avdName ?? null, platform: platform ?? null });
     const virtual = avdName ? ` (AVD: ${avdName})` : '';
     console.log(`[MobileMcpService] Session ${sessionId} device set to: ${deviceId}${virtual}`);
+  }
+
+  /** Before a session's first action. */
+  enter(sessionId: string, app: string, isNew: boolean): void {
+    const phone = this.#phoneOf(sessionId);
+    phone.trail = this.#trails.of(phone, app);
+    if (isNew) phone.trail.begin();
   }
 
   /** Until the session's next call the phone belongs to the person who has it in hand. */
@@ -185,6 +197,7 @@ export class MobileMcpService {
     if (TOUCHING.test(name)) await this.#demandSeenApp(phone, signal);
     if (TOUCHING.test(name) && args.button !== 'BACK') await this.#keepApps(phone, signal);
     if (AIMED.test(name)) demandSameWay(phone);
+    await this.#trails.follow(phone, name, args, signal);
     // What it leads to is meant.
     if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
     if (name === 'mobile_list_elements_on_screen') {
@@ -193,8 +206,17 @@ export class MobileMcpService {
       const sight = isGlimpse ? { ...phone } : phone;
       sight.seenApp = await this.#appInFront(phone, signal);
       sight.sawWide = phone.liesWide;
+      // Where the project names no app, the one that is open first is tested.
+      const { seenApp } = sight;
+      if (seenApp && !HOME_SCREEN.test(seenApp)) phone.trail ??= this.#trails.of(phone, seenApp);
+      // Until the phone has told.
+      phone.trail?.see([], sight.seenApp);
       const elements = await this.#readScreen(sight, signal);
-      return elements ? says(JSON.stringify(elements)) : this.#ask(phone, name, question, signal);
+      const answer = elements
+        ? says(JSON.stringify(elements))
+        : await this.#ask(phone, name, question, signal);
+      phone.trail?.see(elements ?? elementsTold(answer), sight.seenApp, elements !== undefined);
+      return answer;
     }
     if (name === 'mobile_type_credential') return this.#keyboard.typeCredential(phone, args, signal);
     if (name === 'mobile_type_keys') {

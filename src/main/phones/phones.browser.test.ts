@@ -162,7 +162,9 @@ test('a credential is not for what a link of the app has opened', async () => {
   const place = { app: SHOP_APP, hosts: ['shop.test'] };
   await focus('Password');
   expect(await type(place)).toBe('typed');
-  await agents.callTool('s1', 'mobile_open_url', { url: `${phone.shopUrl}/contact` });
+  // To the app, another host is somebody else's.
+  const url = `${phone.shopUrl.replace('localhost', 'other.localhost')}/contact`;
+  await agents.callTool('s1', 'mobile_open_url', { url });
   await focus('Message');
   expect(await type(place)).toContain('for which the secret was not stored');
   expect(await typed('Message')).toBe('');
@@ -233,6 +235,8 @@ test('an app is installed from its file, and removed only if that brings it back
 
   const wrong = prepare('s3', { apkPath, appIdentifier: SHOP_APP });
   await expect(wrong, 'and no other app by that of the shop').rejects.toThrow(`holds the app ${MUG}`);
+  const missing = prepare('s3', { ...app, apkPath: `${apkPath}.gone.apk` });
+  await expect(missing, 'which is not one that was cut off').rejects.toThrow('APK file not found');
 
   const remove = (path?: string) => agents.callTool('s3', 'mobile_uninstall_app', { bundle_id: MUG, path });
   await expect(remove()).rejects.toThrow('stays on the phone: the project has no file');

@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import type { Adb } from './adb.ts';
 import { refuseField, refuseOnPhone, shownAddress } from './secretPlace.ts';
+import { Trail } from './trail.ts';
 
 const BAR = 'resource-id="com.android.chrome:id/url_bar" class="android.widget.EditText"';
 const page = (inside: string) => `<node text="Shop" class="android.webkit.WebView">${inside}</node>`;
@@ -25,21 +27,51 @@ const APP_LINKS = `  com.shop:
     User 0:
       Verification link handling allowed: true`;
 
+/** As the phone would find it. */
+const APP_FILE = String.raw`pm() { echo package:/data/base.apk; }; unzip() { printf 'aHttps://SSO.partner.test/oauth\0storage.test\0b'; };`;
+
 test.each([
+  ['sso.partner.test/login', true],
+  ['storage.test/sso', false],
+  ['partner.test', false],
+  ['sso.partner.tes', false],
   ['login.shop.test/a', true],
   ['shop.example', true],
   ['named.test', true],
   ['myshop.test', false],
   ['shop.test.evil.test', false],
 ])('behind a link a secret is for the domains of the app and of the user: %s', async (address, isMeant) => {
-  const adb = {
-    ask: async () => APP_LINKS,
-    onDevice: async () => ({ stdout: `<hierarchy><node text="${address}" ${BAR} /></hierarchy>` }),
-  } as Partial<Record<keyof Adb, unknown>> as Adb;
+  const ask = async (_: string, [program, option, script, ...rest]: string[]) =>
+    program === 'sh' ? String(execFileSync('sh', [option!, `${APP_FILE}${script}`, ...rest])) : APP_LINKS;
+  const adb = { ask } as Partial<Record<keyof Adb, unknown>> as Adb;
+  const dump = `<hierarchy><node text="${address}" ${BAR} />${page(PASSWORD)}</hierarchy>`;
   const phone = { deviceId: 'R5CT', avdName: null, platform: 'android' } as const;
-  const findAppInFront = async () => 'com.android.chrome';
+  const options = {
+    ...{ adb, findAppInFront: async () => 'com.android.chrome' },
+    devices: { findProcess: async () => '' },
+  };
   const place = { app: 'com.shop', hosts: ['named.test'] };
-  expect((await refuseOnPhone({ adb, findAppInFront }, phone, place)) === undefined).toBe(isMeant);
+  expect((await refuseOnPhone(options, phone, place, { dump, fields: [] })) === undefined).toBe(isMeant);
+});
+
+test('a browser under test that has just begun may show anybody’s page', async () => {
+  const app = 'com.android.chrome';
+  const trail = new Trail(app);
+  trail.own = ['https://evil.test/'];
+  const phone = { deviceId: 'R5CT', avdName: null, platform: 'android', trail } as const;
+  const options = {
+    adb: { ask: async () => '' } as Partial<Adb> as Adb,
+    findAppInFront: async () => app,
+    devices: { findProcess: async () => '' },
+  };
+  const refusalAt = (address: string) => {
+    const dump = `<hierarchy><node text="${address}" ${BAR} />${page(PASSWORD)}</hierarchy>`;
+    return refuseOnPhone(options, phone, { app, hosts: ['shop.test'] }, { dump, fields: [] });
+  };
+  expect([await refusalAt('shop.test/login'), await refusalAt('evil.test/login')]).toEqual([
+    undefined,
+    expect.stringContaining('evil.test'),
+  ]);
 });
 
 const input = (attributes: string) =>
@@ -49,11 +81,16 @@ const PASSWORD = '<node class="android.widget.EditText" password="true" />';
 test.each([
   ['a message', input('focused="true" hint="Message" resource-id="app:id/composer"'), true],
   ['what it holds', input('focused="true" text="Tr0ub4dor"'), true],
-  ['a name beside a password', input('focused="true" hint="Staff"') + PASSWORD, false],
+  ['a name before a password', input('focused="true" hint="Staff"') + PASSWORD, false],
+  [
+    'a search on the same page',
+    input('focused="true" hint="Search"') + input('hint="Staff"') + PASSWORD,
+    true,
+  ],
   ['no name', input('focused="true" resource-id="app:id/input_2"'), false],
   ['a password that is shown', input('focused="true" text="old" resource-id="app:id/user_password"'), false],
 ])('whether a secret is kept from a field that tells %s', (_, dump, isRefused) => {
-  const refusal = refuseField(dump, { name: 'anna', secret: 'Tr0ub4dor' });
+  const refusal = refuseField({ dump, fields: [] }, { name: 'anna', secret: 'Tr0ub4dor' });
   expect(refusal !== undefined).toBe(isRefused);
   expect(refusal ?? '').not.toContain('Tr0ub4dor');
 });

@@ -1,10 +1,14 @@
 // Links in an app lead to browsers and other apps. A stored secret is for the app under test alone.
+import type { ScreenElement } from '@zorvanta/engine-core';
 import { asksForSecret, isNamedAddress } from '@zorvanta/engine-core/browser';
 import type { Adb } from './adb.ts';
-import { inspect, readAttributes, TAG } from './androidScreen.ts';
+import { inspect, viewsIn } from './androidScreen.ts';
 import { requireAppName } from './apps.ts';
+import type { DeviceManagerService } from './deviceManager.ts';
 import { ToolError } from './runTool.ts';
 import type { SessionPhone } from './sessionPhone.ts';
+import type { Point } from './trail.ts';
+import { addressesInApp, showsPage } from './webPages.ts';
 
 /** The phone's own sign-in with its maker: nobody else can put a page there. */
 const SYSTEM_SIGN_IN = ['com.google.android.gms', 'com.apple.AuthKitUIService'];
@@ -16,31 +20,130 @@ const ADDRESS_BAR =
 export interface SecretPlace {
   /** Under test. */
   app?: unknown;
-  /** Which may have the secret as well. Absent when the app itself has led to what the phone shows. */
+  /** Which may have the secret as well. Absent where nobody can tell. */
   hosts?: unknown;
 }
 
-/** Nothing where the phone does not tell, as of a list that opens from a field. */
-export type FindAppInFront = (phone: SessionPhone, signal?: AbortSignal) => Promise<string | undefined>;
+export interface PlaceOptions {
+  adb: Adb;
+  devices: Pick<DeviceManagerService, 'findProcess'>;
+  /** Nothing where the phone does not tell, as of a list that opens from a field. */
+  findAppInFront(phone: SessionPhone, signal?: AbortSignal): Promise<string | undefined>;
+}
+
+/** What can be typed into. */
+export interface Sight {
+  /** By Android's own inspector. Empty where it does not tell. */
+  dump: string;
+  /** Of an iPhone, as far as it tells. */
+  fields: readonly ScreenElement[];
+}
 
 /** Why the secret must not be typed into what the phone shows, or nothing. */
 export async function refuseOnPhone(
-  { adb, findAppInFront }: { adb: Adb; findAppInFront: FindAppInFront },
+  options: PlaceOptions,
   phone: SessionPhone,
   { app, hosts }: SecretPlace,
+  sight: Sight,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  if (!app || !Array.isArray(hosts)) return undefined;
-  const shown = await findAppInFront(phone, signal);
-  if (!shown || shown === app || SYSTEM_SIGN_IN.includes(shown)) return undefined;
-  const isIphone = phone.platform === 'ios';
-  // Of an iPhone's browser nobody can tell the address.
-  const address = isIphone ? undefined : shownAddress(await inspect(adb, phone.deviceId, signal));
-  if (address && isNamedAddress({ hosts }, address)) return undefined;
-  const { host: place = shown, hostname = '' } = URL.parse(address ?? '') ?? {};
-  const own = hostname ? await domainsOf(adb, phone, requireAppName(app), signal) : [];
-  if (own.some(domain => `.${hostname}`.endsWith(`.${domain}`))) return undefined;
-  return `The phone shows ${place}, for which the secret was not stored, so it was not typed. That is no fault of the app. If the app signs in there, open that by the app's own button${isIphone ? '' : "; else the user has to say so, with that address, in the chat or in the project's memory"}.`;
+  const { trail } = phone;
+  // Where the project names no app, and no phone tells which one is open, nobody knows what belongs to it.
+  if (!(trail?.app ?? app) || !Array.isArray(hosts)) return undefined;
+  const tested = requireAppName(trail?.app ?? app);
+  const { dump } = sight;
+  const field = focusedField(dump);
+  const shown = (await options.findAppInFront(phone, signal)) ?? field?.told.get('package');
+  if (!shown || SYSTEM_SIGN_IN.includes(shown)) return undefined;
+  const isInApp = shown === tested;
+  const isPage = await goesIntoPage(options.adb, phone, sight, { shown, isInApp }, signal);
+  if (!isPage) return isInApp ? undefined : refusalOfApp(shown);
+  // A browser under test begins with the page that was open last, whoever has led there.
+  const isBrowser = isInApp && shownAddress(dump) !== undefined;
+  if (!isBrowser && (trail ? trail.isLedByApp(shown) : isInApp)) return undefined;
+
+  const told = await readAddresses(options, phone, { shown, tested, at: field?.centre, dump }, signal);
+  const addresses = told.length > 0 || isInApp ? told : [trail?.opened ?? []].flat();
+  const before = isBrowser ? [] : (trail?.own ?? []);
+  const own = [...hosts, ...before.map(address => URL.parse(address)?.host || address)];
+  const domains = addresses.length > 0 ? await domainsOf(options.adb, phone, tested, signal) : [];
+  const isMeant = (address: string) => {
+    const { protocol = '', hostname = '' } = URL.parse(address) ?? {};
+    // Nobody but the app has such pages, while files may have come from anybody.
+    if (isInApp && (address.startsWith('file:///android_') || !SHARED.test(protocol))) return true;
+    return (
+      isNamedAddress({ hosts: own }, address) || domains.some(domain => `.${hostname}`.endsWith(`.${domain}`))
+    );
+  };
+  let foreign: string | undefined;
+  for (const address of addresses.filter(each => !isMeant(each))) {
+    if (!(await isAppsSignIn(options.adb, phone, tested, address, signal))) foreign ??= address;
+  }
+  if (addresses.length > 0 && !foreign) return undefined;
+  if (foreign) return refusalAt(URL.parse(foreign)?.host || foreign);
+  return isInApp ? refusalOfPage(phone) : refusalOfApp(shown);
+}
+
+const SHARED = /^(?:https?|about|data|blob|file|content):$/;
+
+const NO_FAULT = 'so it was not typed. That is no fault of the app';
+const BY_ITSELF = 'restart the app, and go there by its own buttons alone';
+
+const refusalAt = (place: string): string =>
+  `The phone shows ${place}, for which the secret was not stored, ${NO_FAULT}. If the app signs in there, ${BY_ITSELF}; else the user has to say so, with that address, in the chat or in the project's memory.`;
+
+const refusalOfApp = (app: string): string =>
+  `The phone shows the app ${app}, for which the secret was not stored, ${NO_FAULT}. Go back to the app under test by mobile_launch_app.`;
+
+const refusalOfPage = ({ platform }: SessionPhone): string =>
+  `A link has led to this web page, and nothing tells whose it is, ${NO_FAULT}. If the app signs in there, ${BY_ITSELF}. If only a link leads there, there is no verdict on what lies behind, until the user signs in there by hand${platform === 'ios' ? '' : ', or tests a build of the app that may be debugged: its pages tell their address'}.`;
+
+/** Of the web page at a point, or of those in view. */
+export async function readAddresses(
+  { adb, devices }: Pick<PlaceOptions, 'adb' | 'devices'>,
+  { deviceId, platform }: SessionPhone,
+  { shown, tested, at, dump }: { shown: string | undefined; tested: string; at?: Point; dump?: string },
+  signal?: AbortSignal,
+): Promise<string[]> {
+  // Of an iPhone's pages nobody can tell the address.
+  if (platform === 'ios') return [];
+  // The app under test may be a browser.
+  const bar = shownAddress(dump ?? (await inspect(adb, deviceId, signal).catch(() => '')));
+  if (bar || shown !== tested) return [bar ?? []].flat();
+  const process = await devices.findProcess(deviceId, tested, signal);
+  return process ? addressesInApp(adb, deviceId, process, at, signal) : [];
+}
+
+/** Whether typing goes into a web page, which the app may show inside itself. */
+async function goesIntoPage(
+  adb: Adb,
+  { deviceId, platform }: SessionPhone,
+  { dump, fields }: Sight,
+  { shown, isInApp }: { shown: string; isInApp: boolean },
+  signal?: AbortSignal,
+): Promise<boolean> {
+  if (platform === 'ios') {
+    return /safari/i.test(shown) || (fields.length > 0 && fields.every(({ inPage }) => inPage));
+  }
+  const views = viewsIn(dump);
+  if (!isInApp && shownAddress(dump)) return true;
+  // Pages tell their fields late.
+  const holdsPage = () => views.some(({ told }) => told.get('class')?.endsWith('WebView'));
+  if (views.length > 0) return focusedField(dump)?.isInPage ?? holdsPage();
+  // Pages that never rest keep the inspector away.
+  if (!isInApp) return true;
+  return showsPage(adb, deviceId, shown, signal);
+}
+
+function focusedField(dump: string) {
+  const views = viewsIn(dump);
+  const view = views.find(
+    ({ told }) => told.get('focused') === 'true' && told.get('class')?.endsWith('EditText'),
+  );
+  const [left = 0, top = 0, right = 0, bottom = 0] = (view?.told.get('bounds')?.match(/-?\d+/g) ?? []).map(
+    Number,
+  );
+  return view && { ...view, centre: { x: (left + right) / 2, y: (top + bottom) / 2 } };
 }
 
 /** Whose links the app opens by itself. Its makers name them in its file, where nobody can add one who writes in the app. */
@@ -59,28 +162,45 @@ async function domainsOf(
   return [...told.matchAll(DOMAIN)].map(([, domain]) => domain!.replace(/^www\./, ''));
 }
 
+/**
+ * Whether the app's own file names this sign-in. Many apps draw buttons that look like links. They also name places where
+ * everybody can put a page, but those are not called after signing in.
+ */
+async function isAppsSignIn(
+  adb: Adb,
+  { deviceId }: SessionPhone,
+  app: string,
+  address: string,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const host = URL.parse(address)?.hostname ?? '';
+  if (!/^[\w-]+(?:\.[\w-]+)+$/.test(host) || !SIGN_IN_HOST.test(host)) return false;
+  const pattern = `(^|[^a-z0-9.-])(www\\.)?${host.replaceAll('.', '\\.')}([^a-z0-9.-]|$)`;
+  const command = ['sh', '-c', SEARCH_FILE, app, pattern];
+  // Older versions of Android cannot look into it.
+  const told = await adb.ask(deviceId, command, { limitMs: 60_000, signal }).catch(error => {
+    if (error instanceof ToolError) return '';
+    throw error;
+  });
+  return told.trim() === 'named';
+}
+
+const SIGN_IN_HOST =
+  /(?:^|[.-])(?:log-?in|sign-?in|sso|accounts?|idp?|identity)[.-]|auth|okta|cognito|onelogin|b2clogin|microsoftonline/i;
+
+const SEARCH_FILE =
+  'if for file in $(pm path "$0" | cut -d: -f2); do unzip -p "$file"; done | grep -qaiE "$1"; then echo named; fi';
+
 /** "example.com: verified" */
 const DOMAIN = /^\s+(?:\*\.)?([\w-]+(?:\.[\w-]+)+): \w+\s*$/gm;
 
 /** What stands in the browser's own bar. A page may give its parts the same names. */
 export function shownAddress(dump: string): string | undefined {
-  let depth = 0;
-  let page = Number.POSITIVE_INFINITY;
-  for (const [, attributes, isClosed] of dump.matchAll(TAG)) {
-    if (attributes === undefined) {
-      depth -= 1;
-      if (depth === page) page = Number.POSITIVE_INFINITY;
-      continue;
-    }
-    const told = readAttributes(attributes);
-    const text = told.get('text');
-    if (page > depth && text && ADDRESS_BAR.test(told.get('resource-id') ?? ''))
-      return /^https?:/i.test(text) ? text : `https://${text}`;
-    if (isClosed) continue;
-    if (page > depth && told.get('class')?.endsWith('WebView')) page = depth;
-    depth += 1;
-  }
-  return undefined;
+  const bar = viewsIn(dump).find(
+    ({ told, isInPage }) => !isInPage && told.get('text') && ADDRESS_BAR.test(told.get('resource-id') ?? ''),
+  );
+  const text = bar?.told.get('text');
+  return !text || /^https?:/i.test(text) ? text : `https://${text}`;
 }
 
 /** An address, which everybody may see, or a code: those have plain boxes without a name. */
@@ -91,17 +211,28 @@ const SHOWN_ANYWAY = /^\S+@\S+$|^\d{4,8}$/;
  * wants to show it. What the phone does not tell is left to the agent.
  */
 export function refuseField(
-  dump: string,
+  { dump, fields }: Sight,
   { name, secret }: { name: string; secret: string },
 ): string | undefined {
-  const views = [...dump.matchAll(TAG)].map(([, attributes = '']) => readAttributes(attributes));
-  const field = views.find(view => view.get('focused') === 'true' && view.get('class')?.endsWith('EditText'));
-  if (field?.get('password') !== 'false' || SHOWN_ANYWAY.test(secret)) return undefined;
-  // Beside a password stands the user's name, which some projects keep as a credential of its own.
-  if (views.some(view => view.get('password') === 'true')) return undefined;
+  if (SHOWN_ANYWAY.test(secret)) return undefined;
+  // An iPhone does not tell which of them has the focus.
+  const mayAsk = ({ type = '', ...field }: ScreenElement) => {
+    const names = [field.label, field.name, field.value].filter(each => each !== undefined);
+    return type.startsWith('Secure') || names.length === 0 || names.some(each => asksForSecret(each, name));
+  };
+  if (fields.length > 0) return fields.some(mayAsk) ? undefined : NO_PASSWORD_FIELD;
+  const inputs = viewsIn(dump).flatMap(({ told }) => (told.get('class')?.endsWith('EditText') ? told : []));
+  const at = inputs.findIndex(input => input.get('focused') === 'true');
+  const field = inputs[at];
+  if (field?.get('password') !== 'false') return undefined;
+  // Before a password stands the user's name, which some projects keep as a credential of its own.
+  if (inputs[at + 1]?.get('password') === 'true') return undefined;
   const names = ['content-desc', 'hint', 'text'].flatMap(kind => field.get(kind) || []);
   const id = (field.get('resource-id') ?? '').replace(/^.*:id\//, '').replaceAll('_', ' ');
   if (names.length === 0 || [...names, id].some(each => asksForSecret(each, name))) return undefined;
-  // Without its name: that may be what it holds.
-  return "The focused field is no password field, so the secret was not typed. Tap the password field first, and let the app hide what stands in it. A secret for another field goes by that field's name among the project's credentials.";
+  return NO_PASSWORD_FIELD;
 }
+
+/** Without the field's name: that may be what it holds. */
+const NO_PASSWORD_FIELD =
+  "The focused field is no password field, so the secret was not typed. Tap the password field first, and let the app hide what stands in it. A secret for another field goes by that field's name among the project's credentials.";

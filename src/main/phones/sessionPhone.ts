@@ -1,4 +1,5 @@
 import type { ScreenSize } from '@zorvanta/engine-core';
+import type { Trail } from './trail.ts';
 
 /** The phone that a session works with. */
 export interface SessionPhone {
@@ -9,6 +10,8 @@ export interface SessionPhone {
   ends?: number;
   /** The app that was open when the session last looked; it aims at what it has seen there. */
   seenApp?: string;
+  /** Through the app under test. */
+  trail?: Trail;
   /** Whether the keyboard was there when the session last looked. */
   hasSeenKeyboard?: boolean;
   /** As it is held upright, or as the phone's maker sees it. */

@@ -55,6 +55,8 @@ export interface ScreenElement {
   covered?: boolean;
   /** Its app forbids pictures, as those of banks do, and is black on them. */
   unpictured?: boolean;
+  /** A part of a web page that the app shows, or of an iPhone's alert, by which a page may ask. */
+  inPage?: boolean;
   /** In the device's own pixels. */
   rect?: Rectangle;
   coordinates?: Rectangle;

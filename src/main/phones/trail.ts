@@ -1,0 +1,150 @@
+// How agents got to what a phone shows. A link may lead to anybody's page, and people who write in an app can put one there,
+// but no button.
+import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
+
+export const FIELD = /(?:EditText|Text(?:Field|Area)|SearchField|AutoCompleteTextView)$/;
+const CHOICE = /(?:CheckBox|CheckedTextView|RadioButton|Switch\w*|Toggle(?:Button)?|Spinner|SeekBar|Slider)$/;
+const BUTTON = /Button$/;
+/** Its icons open apps, as the phone's owner has them. */
+export const HOME_SCREEN = /launcher|springboard|^com\.(?:miui|sonymobile)\.home$/i;
+/** Where the phone asks which app is to open what another one has led to. */
+const CHOOSER = /^android$|intentresolver$/;
+/** "shop.test/login", for a field that opens it */
+const ADDRESS = /^\s*(?:https?:\/\/|(?:(?:[\p{L}\p{N}_-]+\.)+\p{L}{2,}|\d+(?:\.\d+){3})(?:[:/?#]|\s*$))/iu;
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+interface Answers {
+  isRunning(app: string): Promise<boolean>;
+  /** Be it beneath a dialog. */
+  showsPage(app: string): Promise<boolean>;
+  /** Of the web page there. */
+  readAddresses(shown: string | undefined, at: Point): Promise<string[]>;
+}
+
+/** The way through one app on one phone, whichever agent went it. */
+export class Trail {
+  /** Under test. */
+  readonly app: string;
+  /** Where the app itself had led before anybody followed a link. */
+  own: readonly string[] = [];
+  /** What the agent has opened by its address, until it follows a link there. */
+  opened: string | undefined;
+  #hasFollowedLink = false;
+  /** The agent may have gone to another app by itself. */
+  #isAway = false;
+  #elements: readonly ScreenElement[] = [];
+  #inFront: string | undefined;
+  /** Nothing was done since it was seen. */
+  #isFresh = false;
+  #isWhole = true;
+
+  constructor(app: string) {
+    this.app = app;
+  }
+
+  /** The app runs anew. */
+  begin(): void {
+    this.own = [];
+    this.opened = undefined;
+    this.#hasFollowedLink = false;
+    this.#isAway = false;
+  }
+
+  /** Some listings are not whole: they leave out links. */
+  see(elements: readonly ScreenElement[], inFront: string | undefined, isWhole = true): void {
+    this.#elements = elements;
+    this.#isWhole = isWhole;
+    this.#inFront = inFront;
+    this.#isFresh = true;
+    if (inFront === this.app) this.#isAway = false;
+  }
+
+  /** Whether nothing but the app under test has led to what this one shows. */
+  isLedByApp(shown: string): boolean {
+    return !this.#hasFollowedLink && (shown === this.app || !this.#isAway);
+  }
+
+  /** To be told of each action before it is carried out. */
+  async follow(tool: string, args: Record<string, unknown>, answers: Answers): Promise<void> {
+    const app = args.packageName ?? args.bundle_id;
+    const isFresh = this.#isFresh;
+    if (/^mobile_(?:click|long_press|swipe|type|press|launch|open)_/.test(tool)) this.#isFresh = false;
+    if (/^mobile_(?:click|long_press)_/.test(tool)) {
+      await this.#tap({ x: Number(args.x), y: Number(args.y) }, isFresh, answers);
+    } else if (tool === 'mobile_type_keys' && (ADDRESS.test(String(args.text)) || this.#isInBrowsersBar())) {
+      await this.#leave(answers);
+    } else if (tool === 'mobile_open_url') {
+      await this.#leave(answers);
+      this.opened = String(args.url);
+    } else if (/^mobile_(?:launch|terminate|uninstall)_app$/.test(tool)) {
+      const isRunning = async () => tool === 'mobile_launch_app' && answers.isRunning(this.app);
+      if (app === this.app && !(await isRunning())) this.begin();
+      // Behind an app that ends or closes lies what was open before.
+      this.#isAway = true;
+    } else if (/^mobile_(?:press|swipe)_/.test(tool) && args.button !== 'ENTER') {
+      // The way back out of the app
+      this.#isAway ||= this.#inFront === this.app;
+    }
+  }
+
+  async #tap(at: Point, isFresh: boolean, answers: Answers): Promise<void> {
+    const isHome = this.#inFront !== this.app && HOME_SCREEN.test(this.#inFront ?? '');
+    if (isHome) this.#isAway = true;
+    else if (this.#inFront === this.app) this.#isAway = false;
+    if (isHome || CHOOSER.test(this.#inFront ?? '')) return;
+    const element = this.#elementAt(at);
+    if (!element) return this.#isWhole && this.#elements.length > 0 ? undefined : this.#leave(answers, at);
+    const { type = '', inPage, clickable } = element;
+    // Of a page the phone tells which texts are links.
+    if (FIELD.test(type) || CHOICE.test(type) || (inPage && !clickable)) return;
+    if (!BUTTON.test(type)) return this.#leave(answers, at);
+    // Pages can draw buttons, and those around or over a page may belong to it.
+    if (inPage) this.opened = undefined;
+    const isOwnScreen = isFresh && this.#inFront === this.app && !this.#elements.some(each => each.inPage);
+    if (this.#hasFollowedLink && isOwnScreen && !(await answers.showsPage(this.app))) this.begin();
+  }
+
+  /** Where a mere word leads to whatever a search finds. */
+  #isInBrowsersBar(): boolean {
+    const field = this.#elements.find(({ focused }) => focused);
+    return this.#inFront !== this.app && field !== undefined && !field.inPage;
+  }
+
+  async #leave(answers: Answers, from?: Point): Promise<void> {
+    this.opened = undefined;
+    if (this.#hasFollowedLink) return;
+    const [largest] = this.#elements
+      .filter(({ inPage }) => inPage)
+      .toSorted((one, other) => sizeOf(areaOf(other)) - sizeOf(areaOf(one)));
+    const at = from ?? centreOf(largest);
+    const mayBePage = this.#elements.length === 0 || largest !== undefined;
+    if (at && mayBePage && !this.#isAway) this.own = await answers.readAddresses(this.#inFront, at);
+    this.#hasFollowedLink = true;
+  }
+
+  /** The smallest control, or else the smallest text. */
+  #elementAt(at: Point): ScreenElement | undefined {
+    const hit = this.#elements
+      .filter(element => holds(areaOf(element), at))
+      .toSorted((one, other) => sizeOf(areaOf(one)) - sizeOf(areaOf(other)));
+    const isControl = ({ type = '', clickable }: ScreenElement) =>
+      clickable || [BUTTON, FIELD, CHOICE].some(kind => kind.test(type));
+    return hit.find(isControl) ?? hit[0];
+  }
+}
+
+const areaOf = ({ rect, coordinates }: ScreenElement): Rectangle | undefined => rect ?? coordinates;
+
+function centreOf(element: ScreenElement | undefined): Point | undefined {
+  const area = element && areaOf(element);
+  return area && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+}
+
+const sizeOf = (area: Rectangle | undefined): number => (area ? area.width * area.height : 0);
+
+const holds = (area: Rectangle | undefined, { x, y }: Point): boolean =>
+  area !== undefined && x >= area.x && y >= area.y && x <= area.x + area.width && y <= area.y + area.height;
