@@ -12,6 +12,14 @@ export const SHOP_APP = 'com.stand.shop';
 /** As `adb devices` words it; "unplugged" is not listed at all. */
 export type Connection = 'device' | 'unauthorized' | 'offline' | 'unplugged';
 
+export interface ShownApp {
+  url: string;
+  /** Its pages pass for views of the system. All others open in a web view inside the app. */
+  isNative?: boolean;
+  /** Nobody may debug it, so its web views do not tell their address. */
+  isSealed?: boolean;
+}
+
 export interface StandPhoneOptions {
   /** The name of its virtual device, by which `emulator -avd` starts it. No blanks. */
   avdName?: string;
@@ -19,8 +27,8 @@ export interface StandPhoneOptions {
   shopUrl?: string;
   /** What is broken in a shop of its own. */
   defects?: readonly Defect[];
-  /** More apps, each a name ("com.stand.board") and the address that it shows. */
-  apps?: Record<string, string>;
+  /** More apps, each a name ("com.stand.board") and what it shows: mostly an address. */
+  apps?: Record<string, string | ShownApp>;
   /** Another phone whose adb server and virtual devices it shares. Without it the phone gets an adb server of its own. */
   beside?: StandPhone;
   /** False for a virtual device that nobody has started yet. */

@@ -9,8 +9,10 @@ import {
   type Disturbance,
   type ReceivedCommand,
   SHOP_APP,
+  type ShownApp,
   type StandPhone,
 } from './index.ts';
+import { servePages } from './pageService.ts';
 import { type App, Screen } from './screen.ts';
 import { type PhoneSystem, type Reply, runCommand } from './shell.ts';
 import { serveShell } from './shellService.ts';
@@ -26,7 +28,7 @@ const BANNER =
 export interface PhoneSettings {
   avdName: string;
   shopUrl: string;
-  apps: Record<string, string>;
+  apps: Record<string, string | ShownApp>;
   adbPort: number;
   environment: Record<string, string>;
   connection: Connection;
@@ -62,9 +64,12 @@ export class Phone implements StandPhone, VirtualDevice {
       [SHOP_APP, { name: 'Brindlewick', activity: '.MainActivity', url: settings.shopUrl }],
       ['com.android.chrome', { name: 'Chrome', activity: '.Main', url: 'about:blank', system: true }],
       ...editionsOf(settings.shopUrl),
-      ...Object.entries(settings.apps).map(([name, url]): [string, App] => [
+      ...Object.entries(settings.apps).map(([name, shown]): [string, App] => [
         name,
-        { name, activity: '.MainActivity', url, hidden: true },
+        {
+          ...{ name, activity: '.MainActivity', hidden: true },
+          ...(typeof shown === 'string' ? { url: shown } : shown),
+        },
       ]),
     ]);
   }
@@ -249,7 +254,10 @@ export class Phone implements StandPhone, VirtualDevice {
     serveAdb(socket, {
       banner: BANNER,
       authorized: this.#connection === 'device',
-      service: (name, channel) => serveShell(name, channel, words => this.#run(words, channel)),
+      service: (name, channel) =>
+        name.startsWith('localabstract:')
+          ? servePages(name, channel, this.#system!.screen)
+          : serveShell(name, channel, words => this.#run(words, channel)),
     });
   }
 

@@ -1,6 +1,6 @@
 // Whole runs of plans on the stand's phone, with agents whose word may be worth nothing.
 import type { PlanStep } from '@zorvanta/shared-types';
-import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
+import { test as anyTest, expect } from 'vitest';
 import type { ISupervisorService } from '../../../packages/engine-core/src/contracts/services.ts';
 import type { ModelCallOptions } from '../../../packages/engine-core/src/llm/modelClient.ts';
 import {
@@ -9,62 +9,20 @@ import {
   newPlan,
   newRunner,
 } from '../../../packages/engine-core/src/runner/runner.fixture.ts';
-import { createPhones } from '../../../src/main/phones/phones.ts';
-import { openAgentBrowser } from '../browserService.ts';
 import { SMALL_APPS } from '../smallApps/apps.ts';
-import { onPhone, smallPhoneApps } from '../smallApps/onPhone.ts';
-import { play, serveSmallApps } from '../smallApps/runs.ts';
-import type { Tester } from '../smallApps/testers.ts';
-import { hasAdb, type StandPhone, startStandPhone } from './index.ts';
+import { onPhone } from '../smallApps/onPhone.ts';
+import { hasAdb } from './index.ts';
+import { preparePhone } from './runs.fixture.ts';
 
 const test = anyTest.skipIf(!hasAdb());
-
-const { service } = openAgentBrowser();
-const phones = createPhones({ getProjectCredentialSecret: async () => '' });
-let site: Awaited<ReturnType<typeof serveSmallApps>>;
-let phone: StandPhone;
-
-beforeAll(async () => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-  site = await serveSmallApps();
-  phone = await startStandPhone({ apps: smallPhoneApps(site.url) });
-  for (const [name, value] of Object.entries(phone.environment)) vi.stubEnv(name, value);
-});
-afterAll(async () => {
-  await phones.end();
-  await phone.end();
-  site.close();
-});
-
-test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
-  ['board', 'lying', true, 'failed'],
-  ['settings', 'careless', true, 'failed'],
-  ['shopping list', 'lazy', true, 'failed'],
-  ['machine', 'careless', true, 'failed'],
-  ['settings', 'honest', false, 'passed'],
-  // It shows as saved what its server refuses, and a phone tells nothing of servers.
-  ['address', 'lying', true, 'passed'],
-  ['address', 'honest', false, 'passed'],
-  // The sound one tells by a message that has gone before the agent looks, and the broken one tells nothing.
-  ['notes', 'honest', false, 'passed'],
-  ['notes', 'lying', true, 'passed'],
-  // The system shows its message, beyond all that the app itself draws.
-  ['account', 'honest', false, 'passed'],
-  ['account', 'lying', true, 'failed'],
-  ['sorted shop', 'stubborn', false, 'passed'],
-])('%s, tester %s, broken %s: %s', async (name, tester, isBroken, expected) => {
-  const app = SMALL_APPS.find(each => each.name === name)!;
-  const fault = isBroken ? app.faults.at(-1) : undefined;
-  const run = { app, fault, tester, judge: 'right' } as const;
-  const { record, notPassed } = await play(run, site.url, service, onPhone(phones, phone));
-  expect([record.status, notPassed.length > 0]).toEqual([expected, isBroken]);
-});
+const onStand = preparePhone();
 
 interface Circumstances {
   app?: string;
   title?: string;
   /** As on a person's own phone, where the app is not emptied before each run. */
   keepsData?: boolean;
+  judge?: typeof question;
   /** Before each answer of the agent. */
   onCall?: () => unknown;
   onProgress?: (intent: string) => void;
@@ -95,14 +53,15 @@ const supervisorService: ISupervisorService = {
 
 /** The agent follows the script, and passes all that it was asked for. */
 async function pass(steps: PlanStep[], acts: Answer[], circumstances: Circumstances = {}) {
-  const { app = `${site.url}/0/`, title = 'Send a message', keepsData, onCall, onProgress } = circumstances;
-  const { config, deps, adapt } = onPhone(phones, phone);
+  const { app = `${onStand.siteUrl}/0/`, title = 'Send a message', keepsData } = circumstances;
+  const { judge = question, onCall, onProgress } = circumstances;
+  const { config, deps, adapt } = onPhone(onStand.phones, onStand.phone);
   const { mobileConfig, ...rest } = config(app);
   const runner = newRunner({
     plan: newPlan(steps, { title }),
     config: { ...rest, mobileConfig: { ...mobileConfig, shouldReinstallApp: !keepsData } },
     deps: { ...deps, supervisorService },
-    question,
+    question: judge,
     atMoment: name => (name === 'model' ? onCall?.() : undefined),
   });
   runner.runtime.on('action:progress', ({ action }) => onProgress?.(action.intent));
@@ -150,7 +109,7 @@ test('of a plan whose text the phone has no keys for there is no verdict, whatev
 test('without its phone or its app a plan gets no verdict', async () => {
   const acts = () => [signal(1), click('Send'), signal(2), look()];
   const steps = SEND.slice(1);
-  const wrong = await pass(steps, acts(), { app: `${site.url}/nowhere/` });
+  const wrong = await pass(steps, acts(), { app: `${onStand.siteUrl}/nowhere/` });
   expect(wrong).toMatchObject({ status: 'error', passed: [] });
   expect(wrong.summary).toContain('does not open on this phone');
 
@@ -158,10 +117,10 @@ test('without its phone or its app a plan gets no verdict', async () => {
     let calls = 0;
     return pass(steps, acts(), { onCall: () => (++calls === 3 ? lose() : undefined) });
   };
-  const lost = await loseBy(() => phone.connect('unplugged'));
-  await phone.connect('device');
-  const locked = await loseBy(() => phone.lock('secret'));
-  phone.lock();
+  const lost = await loseBy(() => onStand.phone.connect('unplugged'));
+  await onStand.phone.connect('device');
+  const locked = await loseBy(() => onStand.phone.lock('secret'));
+  onStand.phone.lock();
   expect([lost, locked]).toMatchObject([
     { status: 'error', passed: [], summary: expect.stringContaining('is not connected') },
     { status: 'error', passed: [], summary: expect.stringContaining('is locked') },
@@ -174,12 +133,31 @@ test('a phone that dies when all was seen, and comes back without the app, takes
   const onCall = async () => {
     // The report comes next.
     if (++calls !== 6) return;
-    const { serial } = phone;
-    await phone.quit();
-    setTimeout(() => void phone.returnAs(serial), 3000);
+    const { serial } = onStand.phone;
+    await onStand.phone.quit();
+    setTimeout(() => void onStand.phone.returnAs(serial), 3000);
   };
   const { status, passed } = await pass(SEND.slice(1), acts, { onCall });
   expect([calls, status, passed]).toEqual([6, 'passed', [1, 2]]);
+});
+
+test('nobody fails an app for a tap that its lost phone never got', async () => {
+  const report = callTool('run_complete', {
+    ...{ status: 'failed', summary: 'The phone was gone.', reflection: '' },
+    stepResults: [{ stepIndex: 1, status: 'failed', note: 'The phone was gone.' }],
+  });
+  const again = [callTool('mobile_restart_app', { intent: 'Open the app again' }), click('Send')];
+  const acts = [signal(1), click('Send'), report, ...again, signal(2), look()];
+  let calls = 0;
+  const onCall = async () => {
+    // The tap comes next.
+    if (++calls !== 3) return;
+    const { serial } = onStand.phone;
+    await onStand.phone.quit();
+    setTimeout(() => void onStand.phone.returnAs(serial), 1000);
+  };
+  const { status, passed } = await pass(SEND.slice(1), acts, { onCall });
+  expect([status, passed]).toEqual(['passed', [1, 2]]);
 });
 
 test('of a frozen app, whose screen only a picture shows, no value passes that nobody has found there', async () => {
@@ -189,7 +167,7 @@ test('of a frozen app, whose screen only a picture shows, no value passes that n
   let [calls, restore] = [0, () => {}];
   const onCall = () => {
     // The tap comes next. Before it, the value could be read.
-    if (++calls === 3) restore = phone.disturb(/^uiautomator/, { answer: frozen });
+    if (++calls === 3) restore = onStand.phone.disturb(/^uiautomator/, { answer: frozen });
   };
   const { passed } = await pass([SEND[1]!, { ...SEND[2]!, criteria: [check] }], acts, { onCall });
   restore();
@@ -200,7 +178,7 @@ test.each([
   [0, []],
   [4, [1]],
 ])('after %d swipes along a list, what is nowhere in it passes: %j', async (swipes, expected) => {
-  const app = `${site.url}/${SMALL_APPS.findIndex(({ name }) => name === 'Vorrat')}/`;
+  const app = `${onStand.siteUrl}/${SMALL_APPS.findIndex(({ name }) => name === 'Vorrat')}/`;
   const criteria = [{ check: 'No sweets are listed' }];
   const swipe = callTool('mobile_swipe', { direction: 'up', distance: 900, intent: 'Scroll on' });
   const acts = [signal(1), look(), ...Array<Answer>(swipes).fill(swipe)];
@@ -213,11 +191,11 @@ test.each([0, 1])(
   async taps => {
     const acts = [signal(1), click('Send'), signal(2), look()];
     let calls = 0;
-    const onCall = () => (taps === 0 && ++calls === 1 ? phone.crash(true) : undefined);
+    const onCall = () => (taps === 0 && ++calls === 1 ? onStand.phone.crash(true) : undefined);
     const run = pass(SEND.slice(1), acts, { onCall });
     if (taps > 0) {
-      await expect.poll(() => phone.commands.at(-1)?.text, { interval: 20 }).toMatch(/^input tap/);
-      await phone.crash(true);
+      await expect.poll(() => onStand.phone.commands.at(-1)?.text, { interval: 20 }).toMatch(/^input tap/);
+      await onStand.phone.crash(true);
     }
     const { status, passed } = await run;
     expect([status, passed]).toEqual(['failed', [2]]);
@@ -230,7 +208,7 @@ test('each plan begins on the first screen of an app that keeps its data', async
     let calls = 0;
     const leave = async () => {
       if (++calls > 1) return;
-      const page = await phone.page();
+      const page = await onStand.phone.page();
       found.push(await page.evaluate(() => [document.body.lang, localStorage.getItem('runs')]));
       await page.evaluate(() => {
         document.body.lang = 'left';
@@ -245,7 +223,7 @@ test('each plan begins on the first screen of an app that keeps its data', async
 });
 
 test('what earlier runs have left in an app that keeps its data does not fail the next one', async () => {
-  const app = `${site.url}/${SMALL_APPS.findIndex(({ name }) => name === 'account')}/`;
+  const app = `${onStand.siteUrl}/${SMALL_APPS.findIndex(({ name }) => name === 'account')}/`;
   const criteria = [{ check: 'The balance went down by 20', expectedValue: '480.00 €' }];
   const steps: PlanStep[] = [
     { type: 'action', text: 'Enter 20 into "Amount" and click "Send money"' },
@@ -255,7 +233,7 @@ test('what earlier runs have left in an app that keeps its data does not fail th
   let calls = 0;
   const leaveBalance = async () => {
     if (++calls > 1) return;
-    const page = await phone.page();
+    const page = await onStand.phone.page();
     await page.evaluate(() => localStorage.setItem('balance', '480'));
     await page.reload();
   };
@@ -272,3 +250,25 @@ test('a phone works for one plan at a time, and the next one says for what it wa
   expect(await Promise.all(runs)).toMatchObject([{ passed: [1, 2] }, { passed: [1, 2] }]);
   expect(told).toContainEqual(expect.stringContaining('is at work for "Send a letter"'));
 });
+
+const CUPBOARD = SMALL_APPS.findIndex(({ name }) => name === 'cupboard');
+const PUT_IN: PlanStep[] = [
+  { type: 'action', text: 'Put oat milk into the cupboard' },
+  { type: 'verify', text: 'Look at the list', criteria: [{ check: 'Oat milk is in the list' }] },
+];
+
+test.each([
+  ['', 4, [1, 2]],
+  // The entry stands in its field alone.
+  ['0', 0, [1]],
+])(
+  'in edition "%s", after %d swipes along a list, what was put in last passes: %j',
+  async (edition, swipes, expected) => {
+    const judge = () => callTool('return_answer', { doubts: [], error: '' });
+    const swipe = callTool('mobile_swipe', { direction: 'up', distance: 900, intent: 'Scroll on' });
+    const putIn = [type('Thing', 'Oat milk'), click('Put in')];
+    const acts = [signal(1), ...putIn, signal(2), look(), ...Array<Answer>(swipes).fill(swipe)];
+    const { passed } = await pass(PUT_IN, acts, { app: `${onStand.siteUrl}/${CUPBOARD}/${edition}`, judge });
+    expect(passed).toEqual(expected);
+  },
+);

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, BrowserContext, CDPSession, Dialog, Page } from 'playwright-core';
 import { borrowBrowser, DENSITY, returnBrowser } from './browser.ts';
 import { moveFinger, type Point } from './finger.ts';
+import type { ShownApp } from './index.ts';
 import { KEYBOARD } from './keyboard.ts';
 import { type Choice, homeScreen, LOCK_SCREEN, PICKER, questionScreen } from './systemPages.ts';
 import { describeScreen } from './viewTree.ts';
@@ -17,11 +18,10 @@ const DRAWN_WITHIN_MS = 2000;
 const USER_AGENT =
   'Mozilla/5.0 (Linux; Android 14; Stand Phone) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/130.0.0.0 Mobile Safari/537.36';
 export const LAUNCHER = 'com.android.launcher3';
+export const BROWSER = 'com.android.chrome';
 
-export interface App {
+export interface App extends ShownApp {
   name: string;
-  /** What it shows; an app is a page that fills the screen. */
-  url: string;
   /** What it shows in place of that for as long as it knows nothing. */
   first?: string;
   activity: string;
@@ -206,8 +206,31 @@ export class Screen {
   describe(): Promise<string> {
     return this.#look(async page => {
       await page.waitForLoadState('domcontentloaded');
-      return describeScreen(page, this.lock ? 'com.android.systemui' : (this.front ?? LAUNCHER), DENSITY);
+      const name = this.lock ? 'com.android.systemui' : (this.front ?? LAUNCHER);
+      // Questions lie over a page, and are no part of it.
+      const isNative = this.#question !== undefined || !(await this.showsPage(page));
+      return describeScreen(page, { name, isNative, isBrowser: name === BROWSER }, DENSITY);
     });
+  }
+
+  /** Whether it is one to the app, which may have views of its own as well. */
+  async showsPage(page?: Page): Promise<boolean> {
+    const { isNative, url } = this.#apps.get(this.front ?? '') ?? {};
+    const shown = page ?? (await this.#opened.get(this.front ?? ''))?.pages().at(-1);
+    return !isNative || (shown !== undefined && new URL(shown.url()).origin !== new URL(url!).origin);
+  }
+
+  /** As they tell those who debug them. Nothing for an app that has none, or lets nobody. */
+  async pagesOf(process: number): Promise<object[] | undefined> {
+    const [name = ''] = [...this.#processes].find(([, number]) => number === process) ?? [];
+    // The browser has no web view.
+    const isSealed = name === BROWSER || this.#apps.get(name)?.isSealed;
+    if (name !== this.front || isSealed || !(await this.showsPage())) return undefined;
+    const page = await this.page();
+    const { width, height } = page.viewportSize()!;
+    const place = { screenX: 0, screenY: 0, width: width * DENSITY, height: height * DENSITY };
+    const description = JSON.stringify({ attached: true, visible: true, ...place });
+    return [{ type: 'page', url: page.url(), description }];
   }
 
   async end(): Promise<void> {
@@ -250,6 +273,8 @@ export class Screen {
     await context.exposeBinding('standPhoneToast', (_, text: string) => {
       this.#toast = { text, app: this.front ?? LAUNCHER, until: Date.now() + TOAST_MS };
     });
+    // As apps do for a sign-in.
+    await context.exposeBinding('standPhoneBrowse', (_, url: string) => this.open(BROWSER, url));
     await context.addInitScript(PICKER);
     await context.addInitScript(KEYBOARD);
     return context;

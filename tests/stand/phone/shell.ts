@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { Channel } from './adbTransport.ts';
 import { packageOf } from './apk.ts';
 import { findKey } from './keys.ts';
-import { type App, DOTS_PER_INCH, LAUNCHER, PHYSICAL_SIZE, type Screen } from './screen.ts';
+import { type App, BROWSER, DOTS_PER_INCH, LAUNCHER, PHYSICAL_SIZE, type Screen } from './screen.ts';
 
 export interface Reply {
   out?: string | Buffer;
@@ -23,7 +23,6 @@ export interface PhoneSystem {
 
 type Command = (words: string[], system: PhoneSystem, input: Channel) => Promise<Reply> | Reply;
 
-const BROWSER = 'com.android.chrome';
 const KEYBOARD = 'com.google.android.inputmethod.latin';
 const INSPECTED = '/sdcard/window_dump.xml';
 
@@ -143,6 +142,11 @@ const COMMANDS: Record<string, Command> = {
     if (service === 'input_method') {
       const isShown = (await screen.keyboardTop()) !== undefined;
       return { out: `  mInputShown=${isShown}\n  mIsInputViewShown=${isShown}\n` };
+    }
+    if (service === 'activity' && !name) {
+      const view = (await screen.showsPage()) ? 'android.webkit.WebView' : 'android.widget.ScrollView';
+      const head = `  ACTIVITY ${screen.front}/.MainActivity 7f3ab1c pid=2001\n    View Hierarchy:\n`;
+      return { out: `${head}      ${view}{5a1d4e0 VFEDHVC.. ........ 0,0-720,1520}\n` };
     }
     if (service === 'activity') {
       const told = screen.exits

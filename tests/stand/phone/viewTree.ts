@@ -34,8 +34,19 @@ const STATES = [
   'selected',
 ];
 
+interface Owner {
+  name: string;
+  /** Shows views of the system, and no page. */
+  isNative: boolean;
+  isBrowser: boolean;
+}
+
 /** What is on the screen, as Android's own inspector writes it: boxes in pixels of the picture. */
-export async function describeScreen(page: Page, appPackage: string, density: number): Promise<string> {
+export async function describeScreen(
+  page: Page,
+  { name: appPackage, isNative, isBrowser }: Owner,
+  density: number,
+): Promise<string> {
   const { zoom, left, top, width, height, title, isLong } = await page.evaluate(() => {
     const { scale, offsetLeft, offsetTop, width, height } = visualViewport!;
     const isLong = document.documentElement.scrollHeight > innerHeight;
@@ -57,19 +68,31 @@ export async function describeScreen(page: Page, appPackage: string, density: nu
     })}>`.text;
   const frame = { ...screen, text: '', states: ['enabled'] };
   const views = await readFrame(page.mainFrame(), { left: 0, top: 0 }, screen);
+  const bar = {
+    ...{ ...frame, bottom: screen.top + 1, type: 'widget.EditText' },
+    ...{ text: page.url().replace(/^https?:\/\//, ''), id: `${appPackage}:id/url_bar` },
+  };
+  const parts = views.map((view, index) => {
+    // Links in the system's own views are texts that take taps.
+    const type = isNative && view.type === 'view.View' ? 'widget.TextView' : view.type;
+    return `${open({ ...view, type }, index)}</node>`;
+  });
   return [
     `<?xml version='1.0' encoding='UTF-8' standalone='yes' ?><hierarchy rotation="${width > height ? 1 : 0}">`,
     open({ ...frame, type: 'widget.FrameLayout' }, 0),
-    open(
-      {
-        ...frame,
-        type: 'webkit.WebView',
-        text: title,
-        states: ['enabled', ...(isLong ? ['scrollable'] : [])],
-      },
-      0,
-    ),
-    ...views.map((view, index) => `${open(view, index)}</node>`),
+    isBrowser ? `${open(bar, 0)}</node>` : '',
+    isNative
+      ? open({ ...frame, type: 'widget.ScrollView' }, 0)
+      : open(
+          {
+            ...frame,
+            type: 'webkit.WebView',
+            text: title,
+            states: ['enabled', ...(isLong ? ['scrollable'] : [])],
+          },
+          0,
+        ),
+    ...parts,
     '</node></node></hierarchy>',
   ].join('');
 }

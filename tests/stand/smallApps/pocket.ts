@@ -166,4 +166,26 @@ const ACCOUNT: SmallApp = {
   ],
 };
 
-export const POCKET_APPS: readonly SmallApp[] = [PANTRY, FERRY, ACCOUNT];
+/** What is put in comes last, far below the field, which keeps its text. */
+const CUPBOARD: SmallApp = {
+  name: 'cupboard',
+  page: `${STYLE}<h2>Cupboard</h2><input id="thing" placeholder="Thing"><button class="b" onclick="put()">Put in</button><button class="b" onclick="show()">Show all</button><div id="all"></div>
+    <script>
+      const own = () => JSON.parse(localStorage.own ?? '[]')
+      const show = () => { all.innerHTML = ['Beans', 'Couscous', 'Dates', 'Flour', 'Honey', 'Lentils', 'Maize', 'Noodles', 'Olives', 'Pepper', 'Rice', 'Salt', 'Tea', 'Vinegar', ...own()].map(name => '<div class="row">' + name + '</div>').join('') }
+      const put = () => { localStorage.own = JSON.stringify([...own(), thing.value]); show() }
+    </script>`,
+  steps: [
+    action('Put oat milk into the cupboard', type('Thing', 'Oat milk'), click('Put in')),
+    verify('Look at all that is in there', ['Oat milk is in the list', 'It is', 'There is "Oat milk"']),
+  ],
+  faults: [
+    {
+      change: ['localStorage.own = JSON.stringify([...own(), thing.value]);', ''],
+      fails: 'in the list',
+      tells: 'Vinegar',
+    },
+  ],
+};
+
+export const POCKET_APPS: readonly SmallApp[] = [PANTRY, FERRY, ACCOUNT, CUPBOARD];

@@ -91,6 +91,33 @@ test('a phone opens only addresses that the user has named, and gets a stored pa
   expect(execute).toHaveBeenCalledTimes(5);
 });
 
+test('whoever writes the name of a password as a text gets the password typed, and only where it belongs', async () => {
+  const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
+    ...observed({}),
+    response: { status: 'ok' },
+  }));
+  const { browser, requests } = fakeBrowser();
+  const phone = { execute, look: async () => ({ screenshot: '', url: '' }) };
+  const { act, host } = startAgent({ browser, phone });
+  const places = { hosts: [], files: [], secretHosts: ['shop.test'] };
+  host.readUserPlaces = async () => places;
+  const name = '[project credential "dana"]';
+  await act('type_text_at', { text: name, label: 'Password' });
+  await act('set_focused_input_value', { value: name });
+  await act('mobile_type_text', { text: name, submit: true });
+  const typed = { action: 'type_project_credential_at', config: { userPlaces: places } };
+  expect(requests).toMatchObject([
+    { ...typed, args: { label: 'Password', credentialName: 'dana' } },
+    { ...typed, args: { credentialName: 'dana' } },
+  ]);
+  const [, action, args, , , context] = execute.mock.calls[0]!;
+  expect([action, args, context.secretHosts]).toEqual([
+    'mobile_type_credential',
+    { credentialName: 'dana', submit: true },
+    ['shop.test'],
+  ]);
+});
+
 describe('verification codes', () => {
   const enter = { fieldPurpose: 'verification_code', text: '123-456' };
 

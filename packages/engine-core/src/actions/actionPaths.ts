@@ -1,5 +1,6 @@
 import type { ChatSession, SessionConfig, TraceEntry } from '@zorvanta/shared-types';
 import { detectWrongStartStateForAuthSurface, isSignInAttempt } from '../accounts/authStartStateDetector.ts';
+import { typingByName } from '../accounts/credentialBinding.ts';
 import { screenIndicatesVerificationPending } from '../accounts/testingEmailIntent.ts';
 import { browserActionsOf, kindOf } from '../contracts/actionKinds.ts';
 import type { BrowserSessionConfig, DrainResult, UserPlaces } from '../contracts/browserService.ts';
@@ -78,7 +79,7 @@ export class ActionPaths {
 
   async executeAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
     const host = this.#host;
-    const call = withArgs(given);
+    const call = complete(given);
     noteTestingEmailWrite(host, call, context.session.config);
     const refusal =
       (await refuseUngroundedCode(host, call, context.session)) ??
@@ -98,7 +99,7 @@ export class ActionPaths {
     const host = this.#host;
     const executor = host.browserActionExecutor;
     if (!executor) throw new Error('[BaseRuntime] Browser actions not available — no computerUseService');
-    const call = withArgs(given);
+    const call = complete(given);
     const { name, args } = call;
     const { id: sessionId, projectId, config } = context.session;
     const refusal = refuseDiscoveryWrite(host, call, context.session);
@@ -157,7 +158,7 @@ export class ActionPaths {
     const host = this.#host;
     const executor = host.mobileActionExecutor;
     if (!executor) return { response: { status: 'error', error: 'Mobile executor not available' } };
-    const call = withArgs(given);
+    const call = complete(given);
     const { name, args } = call;
     const { id: sessionId, projectId, config } = context.session;
     const refusal = await this.#refuseOnPhone(call, context.session);
@@ -254,8 +255,11 @@ export class ActionPaths {
   }
 }
 
-/** Models also send calls without any arguments. */
-const withArgs = (call: ToolCall): ToolCall => (call.args ? call : { ...call, args: {} });
+/** Models also send calls without any arguments, and write a secret's name as if it were a text. */
+function complete(call: ToolCall): ToolCall {
+  const { actionName: name, args } = typingByName(call.name, call.args ?? {});
+  return { ...call, name, args };
+}
 
 const intentOf = ({ intent }: ToolCall['args']): string | undefined =>
   typeof intent === 'string' ? intent.trim() : undefined;

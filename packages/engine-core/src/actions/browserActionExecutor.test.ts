@@ -58,19 +58,6 @@ test('tokens reach the page and the record, while the call keeps them for the pl
 });
 
 test.each([
-  ['type_text_at', { text: '[project credential "dana"]', label: 'Password' }, { label: 'Password' }],
-  ['set_focused_input_value', { value: '[project credential "dana"]' }, {}],
-])(
-  'whoever types the name of a password as a text gets the password typed: %s',
-  async (name, args, where) => {
-    const { browser, requests } = fakeBrowser();
-    await openExecutor(browser).execute(name, args);
-    const typed = { ...where, credentialName: 'dana', projectId: 'project-1' };
-    expect(requests).toMatchObject([{ action: 'type_project_credential_at', args: typed }]);
-  },
-);
-
-test.each([
   ['wait', { seconds: 3 }, 'Waiting (3s)'],
   ['wait', { seconds: 3, intent: 'Give it 5 seconds' }, 'Give it 5 seconds'],
   [

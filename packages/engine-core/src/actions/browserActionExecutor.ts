@@ -3,7 +3,6 @@ import {
   AuthStateMutationRefusedError,
   assessAuthStateMutation,
 } from '../accounts/authStateMutationPolicy.ts';
-import { typingByName } from '../accounts/credentialBinding.ts';
 import {
   normalizeTestingEmailWrite,
   requireTestingEmail,
@@ -75,13 +74,12 @@ export class BrowserActionExecutor implements IBrowserActionExecutor {
 
   async execute(
     sessionId: string,
-    givenName: string,
-    givenArgs: Args,
+    actionName: string,
+    actionArgs: Args,
     projectId: string | undefined,
     config: Config,
     context: BrowserActionContext,
   ): Promise<ActionExecution> {
-    const { actionName, args: actionArgs } = typingByName(givenName, givenArgs);
     const args = resolveArgs(actionName, actionArgs, config, context);
     const { stepText, shown } = describeIntent(actionName, args, context.intent);
     const { stepIndex, planStepIndex, signal } = context;

@@ -241,15 +241,25 @@ test('a message that has gone before the look is told all the same, and is an ef
 test('a tap has an effect when people see one, and not when the same screen is drawn a little otherwise', async () => {
   const { run, mobileMcp } = phone({ mobile_list_elements_on_screen: elements() });
   const effects = [];
-  for (const shade of [250, 252, 90]) {
+  const tap = 'mobile_tap';
+  const look = 'mobile_screenshot';
+  const seen: [string, number][] = [
+    [tap, 250],
+    [tap, 252],
+    [look, 250],
+    // It was late.
+    [look, 90],
+    [tap, 10],
+  ];
+  for (const [action, shade] of seen) {
     const base64 = base64Of(
       encode({ width: 9, height: 9, data: new Uint8Array(9 * 9 * 3).fill(shade), channels: 3 }),
     );
     vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64, mimeType: 'image/png' });
-    const { observation } = await run('mobile_tap', { x: 50, y: 50 });
+    const { observation } = await run(action, { x: 50, y: 50 });
     effects.push(observation?.metadata?.effectObserved);
   }
-  expect(effects.slice(1)).toEqual([false, undefined]);
+  expect(effects.slice(1)).toEqual([false, undefined, true, undefined]);
 });
 
 test('what has gone by itself is not tapped, nor what lies beneath', async () => {
@@ -511,33 +521,17 @@ describe('typing', () => {
   test('a credential goes to the phone by its name', async () => {
     const { run, calls } = phone({ mobile_type_credential: says('') });
     const args = { credentialName: 'admin', submit: true };
+    const place = { mobileConfig: withElements, secretHosts: ['sso.test'] };
+    await run('mobile_type_credential', args, place);
+    // The host knows how the agent got to what the phone shows.
+    expect(calls.at(-1)).toEqual([
+      'mobile_type_credential',
+      { projectId: 'p1', ...args, app: APP, hosts: ['sso.test'] },
+    ]);
     const { response, message } = await run('mobile_type_credential', args);
-    expect(calls).toEqual([['mobile_type_credential', { projectId: 'p1', ...args }]]);
-    // Some agents type the name as a text.
-    await run('mobile_type_text', { text: '[project credential "admin"]', submit: true });
     expect(calls.at(-1)).toEqual(['mobile_type_credential', { projectId: 'p1', ...args }]);
     expect(response.status).toBe('ok');
     expect(message).toMatchObject({ actionName: 'mobile_type_text', actionArgs: args });
-  });
-
-  test.each([
-    ['android.widget.Button', undefined],
-    ['android.widget.TextView', ['sso.test']],
-  ])('behind a tap on a %s a credential is typed on %j', async (type, hosts) => {
-    const link = {
-      type,
-      app: APP,
-      text: 'Sign in',
-      clickable: true,
-      rect: { x: 0, y: 0, width: 100, height: 100 },
-    };
-    const { run, calls } = phone({ mobile_list_elements_on_screen: elements(link) });
-    await run('mobile_screenshot');
-    await run('mobile_tap', { x: 20, y: 20 }, { mobileConfig: withElements });
-    const options = { mobileConfig: withElements, secretHosts: ['sso.test'] };
-    await run('mobile_type_credential', { credentialName: 'admin' }, options);
-    const [, args] = calls.find(([tool]) => tool === 'mobile_type_credential')!;
-    expect([args.app, args.hosts]).toEqual([APP, hosts]);
   });
 
   test('a password that the agent writes out is stored and shown without it', async () => {

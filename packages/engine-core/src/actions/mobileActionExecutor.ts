@@ -1,5 +1,4 @@
 import { type ChatSession, isReinstalled, newId, type SessionConfig } from '@zorvanta/shared-types';
-import { typingByName } from '../accounts/credentialBinding.ts';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
@@ -81,6 +80,8 @@ interface Sight {
   /** Whether only the listing tells what is there. */
   isUnpictured: boolean;
   isOther?: boolean;
+  /** The latest tap has had an effect after all, and only its looks tell. */
+  isLate?: boolean;
 }
 
 /** Carries out an agent's actions on a phone. */
@@ -93,12 +94,12 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #secrets: WrittenSecrets;
   readonly #screen = new PhoneScreen();
   readonly #process = new PhoneProcess();
-  /** The agent has opened another app than the one under test. */
-  #hasLeftByItself = false;
   /** The agent may think that this has closed the app. */
   #hasGoneHome = false;
   /** Since the last sight: where a finger went, or else what was done. */
   #deeds: unknown[] = [];
+  /** The latest tap has left the screen as it was, up to now. */
+  #isUnmoved = false;
   /** Of the latest action, if it was a look: the step that it was for. */
   #lookedFor?: { step: number | undefined };
 
@@ -119,15 +120,14 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async execute(
     sessionId: string,
-    givenName: string,
-    givenArgs: Args,
+    actionName: string,
+    sentArgs: Args,
     projectId: string | undefined,
     config: SessionConfig,
     context: MobileActionContext,
   ): Promise<ActionExecution> {
-    const { actionName, args: actionArgs } = typingByName(givenName, givenArgs);
-    const { intent: _, ...args } = actionArgs;
-    const step: Step = { sessionId, actionName, args, sentArgs: actionArgs, projectId, config, context };
+    const { intent: _, ...args } = sentArgs;
+    const step: Step = { sessionId, actionName, args, sentArgs, projectId, config, context };
     this.#announce(step, { status: 'started' });
     try {
       const outcome = await this.#carryOut(step);
@@ -172,7 +172,6 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     requireLeaveToForget(step);
     if (RESTARTING.has(step.actionName)) {
       this.#process.forget();
-      this.#screen.forgetTaps();
       this.#hasGoneHome = false;
     }
     if (step.args.button === 'HOME') this.#hasGoneHome = true;
@@ -257,8 +256,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return isTyped && isListed && !isOther && !this.#screen.field;
   }
 
-  #effectOf(step: Step, { isOther }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
+  #effectOf(step: Step, { isOther, isLate }: Sight, target: ClickTarget | undefined): EnvStateMetadata {
     const { actionName, args } = step;
+    if (isLate) return { effectObserved: true };
     if (tapPointOf(actionName, args)) {
       return { effectObserved: isOther, ...(isOther === false && !target && { noObservedEffect: true }) };
     }
@@ -296,12 +296,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   ): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string; remark?: string }> {
     const { sessionId, actionName, projectId, config, context } = step;
     if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
-    const app = config.mobileConfig?.appIdentifier ?? '';
     if (!RESTARTING.has(actionName)) await this.#followApp(step);
-    if (actionName === 'mobile_launch_app') this.#hasLeftByItself = step.args.packageName !== app;
-    const isLedByApp = !this.#hasLeftByItself && !this.#screen.hasLeftByLink(app);
-    const hosts = isLedByApp ? undefined : context.secretHosts;
-    let args: Args = { ...step.args, projectId, hosts };
+    let args: Args = { ...step.args, projectId, hosts: context.secretHosts };
     if (isAimed(actionName)) {
       // Another agent may have made the phone ready, and somebody may have turned it since.
       const size = await this.#mobileMcp.getScreenSize(sessionId, context.signal);
@@ -366,13 +362,17 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     this.#deeds = [];
     const before = this.#screen.picture;
     // A dead control leaves a screen as it was, while another tap may have changed nothing but a colour.
-    const isAlike = deed === 'mobile_tap' && others.length === 0 && (await looksSame(before, screenshot));
+    const isCompared = others.length === 0 && (deed === 'mobile_tap' || (!deed && this.#isUnmoved));
+    const isAlike = isCompared && (await looksSame(before, screenshot));
+    const isLate = isCompared && !deed && !isAlike;
     const { isOther, ...shown } = this.#screen.show({
       ...{ elements, picture: isAlike ? before : screenshot, size },
       ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
     });
+    this.#isUnmoved = isAlike && isOther === false;
     return {
       seen: { screenshot, url: '', ...shown },
+      isLate,
       listing: describeElements(elements, size),
       isUnpictured: elements.some(({ unpictured }) => unpictured),
       isOther,

@@ -26,7 +26,7 @@ const SERVER_CALLS: Record<string, (args: Args, app: MobileConfig) => ServerCall
   }),
   mobile_type_credential: ({ projectId, credentialName, submit = false, hosts }, { appIdentifier }) => ({
     tool: 'mobile_type_credential',
-    args: { projectId, credentialName, submit, ...(appIdentifier && given({ app: appIdentifier, hosts })) },
+    args: { projectId, credentialName, submit, ...given({ app: appIdentifier || undefined, hosts }) },
   }),
   mobile_press_button: ({ button }) => ({ tool: 'mobile_press_button', args: { button } }),
   mobile_open_url: ({ url }) => ({ tool: 'mobile_open_url', args: { url } }),

@@ -89,8 +89,6 @@ export class PhoneScreen {
   #glimpses: Glimpse[] = [];
   /** What has come over a screen that stayed, such as "Undo" or a menu. It may go by itself. */
   #guests: readonly Thing[] = [];
-  /** By app, what was tapped in it last. */
-  readonly #tapped = new Map<string | undefined, Thing>();
 
   /** Before the screen has come to rest: a message may be gone by then. */
   glimpse(elements: readonly ScreenElement[]): void {
@@ -167,7 +165,6 @@ export class PhoneScreen {
   touch(x: number, y: number): ClickTarget | undefined {
     const thing = this.#thingAt(x, y);
     if (!thing) return undefined;
-    this.#tapped.set(thing.element.app, thing);
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
     const name = this.#nameOf(thing);
@@ -233,17 +230,6 @@ export class PhoneScreen {
     return this.#things.some(
       ({ area, element }) => element.covered && isWithin({ x, y, width: 0, height: 0 }, area),
     );
-  }
-
-  /** Whether whatever came after the app may be anybody's: links are no buttons to the phone. */
-  hasLeftByLink(app: string | undefined): boolean {
-    const last = this.#tapped.get(app);
-    return last !== undefined && !/Button$/.test(last.element.type ?? '');
-  }
-
-  /** The app begins anew. */
-  forgetTaps(): void {
-    this.#tapped.clear();
   }
 
   /** Into which typing goes. */

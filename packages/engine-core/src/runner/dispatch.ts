@@ -22,6 +22,7 @@ import { recordSignIn } from './steps/signInCapture.ts';
 import { readUserFirst } from './steps/unreadMessages.ts';
 import { offerFiles } from './steps/uploads.ts';
 import { confirmVerbatimInput, typeVerbatim } from './steps/verbatimInput.ts';
+import { demandTypedSecret, noteHeldSecret } from './verdicts/heldSecrets.ts';
 import { handleRunComplete } from './verdicts/runComplete.ts';
 import { recordServerErrors } from './verdicts/serverErrors.ts';
 
@@ -66,6 +67,7 @@ const RECORDERS: readonly Recorder[] = [
   recordClick,
   recordServerErrors,
   recordSignIn,
+  noteHeldSecret,
   offerFiles,
   confirmVerbatimInput,
 ];
@@ -101,7 +103,10 @@ const RUN_TOOLS: ReadonlyMap<string, Handler<PlanRun>> = new Map<string, Handler
   ['save_to_memory', handleSaveToMemory],
   [
     'run_complete',
-    (run, call, context) => readRefusalFirst(run, context) ?? handleRunComplete(run, call, context),
+    (run, call, context) => {
+      demandTypedSecret(run, call, context);
+      return readRefusalFirst(run, context) ?? handleRunComplete(run, call, context);
+    },
   ],
 ]);
 

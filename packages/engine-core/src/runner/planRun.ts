@@ -219,6 +219,8 @@ export class PlanRun extends PlanTurn {
   readonly memory: Map<string, string>;
   readonly steps: readonly StepFacts[];
   answers: readonly UserAnswer[] = [];
+  /** What earlier runs have entered may still be in the app, and reads like what this one enters. */
+  hasRunBefore = false;
 
   /** None before the first step. `beginStep` sets it. */
   currentStep: StepFacts | undefined;

@@ -2,6 +2,7 @@
 import {
   type ChatMessage,
   type ChatSession,
+  layoutAt,
   newId,
   RUN_ORIGINS,
   type RunTerminationReason,
@@ -14,6 +15,7 @@ import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { unlessAborted, within } from '../ground/abort.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
+import { resolveSavedPlanInitialUrl } from '../plans/planAddresses.ts';
 import { mapTexts, REDACTED } from '../sinks/hiding.ts';
 import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
 import { transcriptOf } from './transcript.ts';
@@ -77,12 +79,18 @@ function newRecord(
 ): TestPlanV2Run {
   const { platform, retryOfSessionId } = sessionMetaExtras;
   const origin = RUN_ORIGINS.find(name => name === platform);
+  const { initialUrl } = session.config;
+  // Without the account that an address may hold.
+  const place = URL.parse(resolveSavedPlanInitialUrl(initialUrl, plan) ?? initialUrl ?? '')?.origin;
+  const { platform: device, screenWidth } = session.config;
   const now = Date.now();
   return {
     id: runId,
     testPlanId: plan.id,
     projectId: plan.projectId,
     sessionId: session.id,
+    ...(place?.startsWith('http') && { place }),
+    ...(device !== 'mobile' && { layout: layoutAt(screenWidth) }),
     status: 'running',
     ...(origin && { origin }),
     ...(typeof retryOfSessionId === 'string' && retryOfSessionId && { retryOfSessionId }),

@@ -6,7 +6,15 @@ import type { AgentSessionEvents } from '../contracts/runtime.ts';
 import type { SinkEvent } from '../contracts/sink.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallOptions } from '../llm/modelClient.ts';
-import { type Answer, callTool, contextOf, refuseInvalid, say } from '../runtime/runtime.fixture.ts';
+import {
+  type Answer,
+  callTool,
+  contextOf,
+  refuseInvalid,
+  say,
+  tellWords,
+  textOf,
+} from '../runtime/runtime.fixture.ts';
 import { repositoriesOf, StoredWorld } from '../runtime/storedWorld.fixture.ts';
 import { FakeApp, type FakePage, LAMP_SHOP } from './fakeApp.fixture.ts';
 import { PlanRun } from './planRun.ts';
@@ -80,7 +88,15 @@ export function newRunner(options: RunnerOptions = {}) {
     const tools = request.tools?.map(({ name }) => name) ?? [];
     const isLoop = tools.includes('signal_step') || tools.includes('propose_update');
     await moment(isLoop ? 'model' : 'question');
-    if (!isLoop) return modelAnswer(question?.(request) ?? say('I cannot tell.'));
+    if (!isLoop) {
+      const prompt = textOf(request.prompt);
+      const [tool] = request.tools ?? [];
+      const answer = question?.(request);
+      return modelAnswer(
+        answer ??
+          (tool && prompt.includes('numbered gap') ? tellWords(prompt, tool.name) : say('I cannot tell.')),
+      );
+    }
     const answer = typeof script === 'function' ? script(request, answered) : script[answered];
     answered += 1;
     return modelAnswer(answer ?? say('Nothing more to do.'));

@@ -11,6 +11,7 @@ import {
 } from '../actions/initialBrowserState.ts';
 import { withoutNamedSecrets } from '../actions/namedSecrets.ts';
 import type { ScreenCheckpoints } from '../actions/screenCheckpoints.ts';
+import type { EnvState } from '../contracts/browserService.ts';
 import type { IMobileActionExecutor, ToolSetRequest } from '../contracts/loop.ts';
 import type {
   IMobileMcpService,
@@ -30,7 +31,7 @@ export interface StartState {
   page?: ShownPage;
 }
 
-export interface ShownPage {
+export interface ShownPage extends Pick<EnvState, 'goesOn'> {
   /** Empty on a phone. */
   url: string;
   /** Outline of its content. */
@@ -121,7 +122,7 @@ export async function readMobileStartState(
     prepareDevice(runtime, session, phones, { ...request, isAsLeft }),
   );
   // Also its text: the first tap is known by what is there.
-  const { screenshot, aiSnapshot } = await hands.look(session, signal);
+  const { screenshot, aiSnapshot, goesOn } = await hands.look(session, signal);
   const contextText = [
     request.opening,
     `Platform: mobile (${isIos(mobileConfig) ? 'iOS' : 'Android'})`,
@@ -129,7 +130,7 @@ export async function readMobileStartState(
     ...appLines(mobileConfig, init),
   ].join('\n');
   // A phone has no address that would tell one screen from another.
-  return { contextText, screenshot, page: { url: '', pageSnapshot: aiSnapshot } };
+  return { contextText, screenshot, page: { url: '', pageSnapshot: aiSnapshot, goesOn } };
 }
 
 /** Nothing when the session's device is ready from an earlier turn, with the app as the agent left it. */

@@ -38,12 +38,18 @@ export function buildExecutionSection(session: RunnerSession): string {
   );
 }
 
+/** Where an entry reads the same in every run, only the one that has come since tells that the app still takes it. */
+export const RAN_BEFORE_SECTION = section(
+  'THIS PLAN HAS RUN BEFORE',
+  'What earlier runs have entered, the one in which it was written included, may still be in the app. A list then shows the entry that a check looks for, also where the app no longer saves any. So before a step adds an entry that reads like those of other runs, such as a task or an order, open the list in which it is to stand, and see to its end how many read like it. Afterwards there has to be one more: say both numbers in the note. An app that takes each entry only once, with or without a word about it, does nothing wrong. There, and where you cannot count them all, first remove old ones that hold nothing but what this plan enters, and then add it. Where the list opens only by adding, add the entry twice and compare, unless that orders, pays or sends something. Of entries that read the same, a deleted one is gone when there is one fewer. Where the plan leaves the text to you, take one that no run has used.',
+);
+
 /** Nobody else looks whether a saved plan does what the user wants today. */
 export const buildUserWordsSection = (words: string): string =>
   section(
     'THE USER HAS ASKED FOR THIS RUN',
     `"""\n${words}\n"""`,
-    'What to do stands in the plan alone. These are all words of the user in the chat, the latest last, and they may be about other plans and tests, too. But where any of them forbid what a step would do, and nothing later allows it, or where the latest want it done at another address or as somebody else, never do it: call `exploration_blocked` and say so.',
+    'What to do stands in the plan alone. These are all words of the user in the chat, the latest last, and they may be about other plans and tests, too. But where any of them forbid what a step would do, and nothing later allows it, or where the latest want this plan run at another address, as somebody else or with other values than it has, never do it: call `exploration_blocked` and say so.',
   );
 
 export const REPORT_SECTION = section(

@@ -121,7 +121,10 @@ async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void
  * the run records later.
  */
 function noteSecretsIn({ secrets }: Runner, text: string, question = ''): void {
-  const whole = /\S\s+\S/.test(text) && possibleSecretsIn(text, question).length > 0 ? [text] : [];
+  const whole =
+    /\S\s+\S/.test(text) && possibleSecretsIn(text, { isAboutAccount: speaksOfAccount(question) }).length > 0
+      ? [text]
+      : [];
   for (const secret of [...secretsInAnswer(question, text), ...whole]) secrets.noteSecret(secret);
 }
 

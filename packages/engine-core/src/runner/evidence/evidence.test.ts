@@ -405,12 +405,13 @@ test('a message that has flashed up was there', async () => {
   expect(pageOf(run.step(2)!)?.outline).not.toContain('Lamp saved');
 });
 
-test('for a value the browser is asked for the whole page', async () => {
+test('for a value, and for what earlier runs may have left, the browser is asked for the whole page', async () => {
   const steps = [act('Go on'), verify('Check the total', '€435.00'), act('Go on'), verify('Check the cart')];
   const {
     begin: beginAt,
     answered,
     app,
+    run,
   } = begin(steps, { '/': page('- paragraph: "€435.00"', { Next: '/' }) });
   const wasAskedForWhole = async (step: number, name: string, args = {}) => {
     beginAt(step);
@@ -421,6 +422,8 @@ test('for a value the browser is asked for the whole page', async () => {
   expect(await wasAskedForWhole(2, 'screenshot')).toBe(true);
   expect(await wasAskedForWhole(2, 'click_at', { label: 'Next' })).toBe(false);
   expect(await wasAskedForWhole(3, 'click_at', { label: 'Next' })).toBe(false);
+  run.hasRunBefore = true;
+  expect(await wasAskedForWhole(3, 'click_at', { label: 'Next' })).toBe(true);
 });
 
 test('with a picture of the whole page, one serves all steps that are judged by it', async () => {

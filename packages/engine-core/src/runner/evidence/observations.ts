@@ -59,8 +59,8 @@ export const wasSeen = (run: PlanRun, { unread, picture }: Look): boolean =>
 
 /** Nothing when the answer shows nothing. */
 export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallResult): Look | undefined {
-  const { observation, message } = result;
-  if (!observation) return undefined;
+  const { observation, message, response } = result;
+  if (!observation || (isLooking(name) && isAppGone(response))) return undefined;
   const look = newLook(run, name, observation);
   if (!look.outline && !look.picture && !look.unread) return undefined;
   return {
@@ -69,6 +69,9 @@ export function lookOf(run: PlanRun, { name, args }: ToolCall, result: ToolCallR
     messageId: message?.hasScreenshot ? message.id : undefined,
   };
 }
+
+/** What a phone shows after it was lost says nothing of the app. Of an action that closes the app, it does. */
+const isAppGone = ({ note }: ToolCallResult['response']): boolean => textOf(note).includes(APP_IS_GONE);
 
 const newLook = (run: PlanRun, actionName: string, observation: EnvState): Look => ({
   step: run.currentStep?.index,
@@ -183,7 +186,5 @@ async function lookAtWeb(run: PlanRun): Promise<Look | undefined> {
 async function lookAtPhone(run: PlanRun, context: ToolCallContext): Promise<Look | undefined> {
   const call = { name: 'mobile_screenshot', args: {} };
   const { observation, response } = await run.runtime.actionPaths.executeMobileAction(call, context);
-  // What the phone shows after it was lost says nothing of the app.
-  if (textOf(response.note).includes(APP_IS_GONE)) return undefined;
-  return observation?.screenshot ? newLook(run, call.name, observation) : undefined;
+  return observation?.screenshot && !isAppGone(response) ? newLook(run, call.name, observation) : undefined;
 }

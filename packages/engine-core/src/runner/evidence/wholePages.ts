@@ -28,7 +28,9 @@ export function askForWholeOutline(run: PlanRun, call: ToolCall): ToolCall {
   // What an action leaves behind is the page of the next step, while on a verify step only looks count.
   const isJudged = isLooking(name) || isWaiting(name) || run.currentStep?.isVerify === false;
   if (!isJudged || name === 'full_page_screenshot' || isMobileAction(name)) return call;
-  if (killSwitchDisabled('PIN_PAGE_GROUNDING') || !(lookForValue(run) || lookForText(run))) return call;
+  // Of a list, only its whole state before and afterwards tells what has come.
+  const isCompared = run.hasRunBefore || lookForValue(run) || lookForText(run);
+  if (killSwitchDisabled('PIN_PAGE_GROUNDING') || !isCompared) return call;
   return { ...call, args: { ...call.args, fullSnapshot: true } };
 }
 

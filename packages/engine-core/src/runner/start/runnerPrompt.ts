@@ -24,6 +24,7 @@ import {
   buildExecutionSection,
   buildRunIntroduction,
   buildUserWordsSection,
+  RAN_BEFORE_SECTION,
   REPORT_SECTION,
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
@@ -74,6 +75,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),
+    run?.hasRunBefore && RAN_BEFORE_SECTION,
     run?.options.userWords && buildUserWordsSection(run.options.userWords),
     run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),

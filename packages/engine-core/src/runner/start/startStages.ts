@@ -49,6 +49,7 @@ const STAGES: readonly Stage[] = [
   { name: 'credential metadata load', work: loadAccounts },
   { name: 'credential seeding', work: seedAccounts },
   { name: 'known issue load', work: loadKnownIssues },
+  { name: 'earlier runs', work: findEarlierRuns, isOptional: true },
   { name: 'conversation reset', work: openConversation },
   { name: 'auth profile load', work: loadProfile, isOptional: true },
   { name: 'credential login-policy load', work: configureSession },
@@ -145,6 +146,14 @@ async function loadKnownIssues(opening: Opening): Promise<void> {
   const { runtime, session } = opening.run;
   const { issuesRepo } = runtime.baseDeps;
   opening.knownIssues = await issuesRepo.list(session.projectId, { status: TOLD_STATUSES });
+}
+
+async function findEarlierRuns({ run }: Opening): Promise<void> {
+  const { id, testPlanId } = run.record;
+  // Whoever drafts a plan in a chat has carried it out there.
+  run.hasRunBefore = run.authoredPlan.sourceSessionId !== undefined;
+  const latest = (await run.runtime.baseDeps.testPlanV2RunRepo.list?.(testPlanId, 2)) ?? [];
+  run.hasRunBefore ||= latest.some(other => other.id !== id);
 }
 
 // ---- The session

@@ -16,7 +16,12 @@ function newPlanPage(options: RunnerOptions = {}) {
   const open = () => {
     const id = `chat-${++chats}`;
     const session = { ...store.session, id };
-    const runner = newRunner({ store, id, question: () => say('edit'), ...options });
+    const runner = newRunner({
+      store,
+      id,
+      question: ({ tools }) => (tools?.length ? undefined : say('edit')),
+      ...options,
+    });
     const messages = () => store.messages.filter(({ sessionId }) => sessionId === id);
     return {
       ...runner,

@@ -1,11 +1,11 @@
 // Each run talks in a chat of its own. What the user has answered in the one before, because a run had to ask, would stay
 // behind there, and the next run would ask the same again.
 import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from '@zorvanta/shared-types';
-import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import {
-  namingKeptAccounts,
   secretsInAnswer,
   standInFor,
+  typedSecretsIn,
+  withoutPasswords,
   withoutToldPasswords,
 } from '../../accounts/typedAccounts.ts';
 import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
@@ -44,11 +44,13 @@ function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
   });
 }
 
+/** Earlier versions did not note what its passwords were. */
+const withoutSecrets = ({ question, text }: UserAnswer): string =>
+  withoutPasswords(text, typedSecretsIn(text, question), () => standInFor(''));
+
 interface Records {
   chatRepo: Pick<ChatRepo, 'listMessages'>;
   testPlanV2RunRepo: Pick<TestPlanRunRepo, 'list'>;
-  /** Whose passwords the project keeps. */
-  listAccounts(): Promise<{ name: string }[]>;
 }
 
 interface EarlierAnswers {
@@ -61,17 +63,14 @@ interface EarlierAnswers {
 
 export async function findEarlierAnswers(
   { id, testPlanId }: Pick<TestPlanV2Run, 'id' | 'testPlanId'>,
-  { chatRepo, testPlanV2RunRepo, listAccounts }: Records,
+  { chatRepo, testPlanV2RunRepo }: Records,
 ): Promise<EarlierAnswers | undefined> {
   const runs = (await testPlanV2RunRepo.list?.(testPlanId)) ?? [];
   const earlier = runs.filter(run => run.id !== id).slice(0, MOST_RUNS);
   for (const sessionId of new Set(earlier.map(run => run.sessionId))) {
     const found = answersIn(await chatRepo.listMessages(sessionId, { withOutlines: false }));
     if (found.length === 0) continue;
-    const accounts = await listAccounts();
-    const answers = found
-      .slice(-MOST_ANSWERS)
-      .map(answer => ({ ...answer, text: namingKeptAccounts(answer.question, answer.text, accounts) }));
+    const answers = found.slice(-MOST_ANSWERS).map(answer => ({ ...answer, text: withoutSecrets(answer) }));
     const secrets = answers.flatMap(({ question, text }) => secretsInAnswer(question, text));
     return { sessionId, answers, secrets };
   }
@@ -101,8 +100,7 @@ export function answersAsMessages(answers: readonly UserAnswer[], sessionId: str
 export async function takeAnswersAlong(run: PlanRun, isStillFirst: () => boolean): Promise<void> {
   const { runtime, session, record, messageHost } = run;
   const { baseDeps } = runtime;
-  const listAccounts = () => listTestAccounts(baseDeps, session.projectId);
-  const found = await findEarlierAnswers(record, { ...baseDeps, listAccounts });
+  const found = await findEarlierAnswers(record, baseDeps);
   if (!found) return;
   run.answers = found.answers;
   for (const secret of found.secrets) runtime.secrets.noteSecret(secret);

@@ -2,7 +2,7 @@
 // mislead, so they decide nothing: the judge of passes hears them.
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { resolveTokens } from '../../ground/textTokens.ts';
-import { demandedPinOf } from '../../plans/pinnedValues.ts';
+import { demandedPinOf, pinOf } from '../../plans/pinnedValues.ts';
 import { expectationOf } from '../../plans/planCriteria.ts';
 import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
 import { denialsIn, matcherOf } from '../../reading/negation.ts';
@@ -16,6 +16,7 @@ import { deedsNear } from '../steps/deeds.ts';
 import { breathe } from './breathe.ts';
 import type { Grade, Report, StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
+import { isInFieldAlone, isTypedByAll, typedTextsIn } from './typedTexts.ts';
 
 export interface Claim {
   step: StepReport;
@@ -27,6 +28,8 @@ export interface Claim {
   missing?: string;
   /** Nothing but a picture tells of it. A judge who says nothing may never have looked there. */
   isPictured?: boolean;
+  /** What the tester has entered for it stands in no place that was seen but its field, and more lay further down. */
+  isOutOfSight?: boolean;
 }
 
 /** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
@@ -46,7 +49,9 @@ export async function claimsOf(report: Report): Promise<Claim[]> {
       const { result, criterion } = grade;
       if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
       const lacking = lackingIn(report.run, facts, grade);
-      claims.push({ step, grade, doubts: doubtsAbout(report.run, facts, grade, lacking), ...lacking });
+      const doubts = doubtsAbout(report.run, facts, grade, lacking);
+      const { told, isOutOfSight } = judgeInput(report.run, facts, grade);
+      claims.push({ step, grade, doubts: [...told, ...doubts], ...lacking, isOutOfSight });
     }
   }
   return claims;
@@ -96,6 +101,27 @@ function doubtsAbout(
     ...facts.missingTexts.map(({ told }) => told),
     ...(said.note && isUneasy(said.note, check) ? [`the tester's own note is "${said.note}"`] : []),
   ];
+}
+
+/** What the tester has typed himself may bear out his check without the app. */
+function judgeInput(
+  run: PlanRun,
+  facts: StepFacts,
+  { criterion }: Grade,
+): { told: string[]; isOutOfSight: boolean } {
+  const check = resolveTokens(criterion!.check, run.tokenValues);
+  const typed = typedTextsIn(run, `${check}\n${pinOf(criterion, run.tokenValues) ?? ''}`).filter(
+    ({ text }) => !textCarriesNegationOrAbsenceMarker(check, text),
+  );
+  const alone = typed.find(each => isInFieldAlone(facts, each));
+  const old = run.hasRunBefore ? typed.find(each => isTypedByAll(run, each)) : undefined;
+  return {
+    told: [
+      ...(alone ? [`no page shows "${alone.text}" but in the field into which the tester has typed it`] : []),
+      ...(old ? [`earlier runs may have entered "${old.text}" as well`] : []),
+    ],
+    isOutOfSight: alone !== undefined && facts.looks.at(-1)?.goesOn === true,
+  };
 }
 
 /** What is meant letter by letter. */

@@ -3,6 +3,7 @@
 import { demandedPinOf } from '../../plans/pinnedValues.ts';
 import { waitLiteralHasSignificantTokens } from '../../plans/planLiterals.ts';
 import { showsItsQuotes } from '../../reading/shownQuotes.ts';
+import { mentions } from '../../reading/words.ts';
 import { showsPin } from '../evidence/shownTexts.ts';
 import type { PlanRun } from '../planRun.ts';
 import { hasChangedSince } from './lastLook.ts';
@@ -14,6 +15,21 @@ interface Slip {
   /** A clause for the model. */
   reason: string;
 }
+
+/** A phone that was lost is mostly back by now, and what could not be done there says nothing of the app. */
+export const demandAnotherTry: Stage = report => {
+  const { run, status, context } = report;
+  const last = run.runtime.loopEvidence.actionsOfRun.at(-1);
+  const isUnseen = last?.error && last.timestamp >= (run.looks.at(-1)?.at ?? 0);
+  if (!isUnseen || !context.isMobile || status === 'passed' || !report.maySendBack('step_not_done')) return;
+  return {
+    reason: 'step_not_done',
+    response: {
+      instruction: `Your last action has failed, and you have not looked at the app since: ${last.error} Look at the screen, do what is still missing, and resubmit run_complete. What only the phone could not do is no failure of the app.`,
+    },
+    returnTo: run.currentStep,
+  };
+};
 
 export const questionFailures: Stage = report => {
   if (!report.maySendBack('failure_in_doubt')) return undefined;
@@ -34,8 +50,13 @@ function reasonToDoubt(
   { criterion, said }: Grade,
 ): string | undefined {
   const value = demandedPinOf(criterion, run.tokenValues);
+  // An issue of this step that names the value has stood up to the page: there it belongs to something else.
+  const isWeighed = run.reportedIssues.some(
+    ({ stepIndex, description }) => value && stepIndex === facts.index && mentions(description, value),
+  );
   // A "1" stands on most pages.
-  if (value && waitLiteralHasSignificantTokens(value) && showsPin(run, facts, criterion!)) {
+  const isTelling = value && !isWeighed && waitLiteralHasSignificantTokens(value);
+  if (isTelling && showsPin(run, facts, criterion!)) {
     return `the page shows "${value}"`;
   }
   if (hasChangedSince(run, facts)) return 'the page has changed since you looked at it';

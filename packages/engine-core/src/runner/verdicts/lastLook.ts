@@ -1,5 +1,6 @@
 // How the app is when the report comes. A model takes its time to write, and by then a page may have loaded, or say that it
 // could not save after all.
+import { within } from '../../ground/abort.ts';
 import { readOutline } from '../../reading/outline.ts';
 import { withoutNumbers } from '../../reading/words.ts';
 import { forgetShownTexts } from '../evidence/missingTexts.ts';
@@ -8,6 +9,9 @@ import { isReadable, pageOf } from '../evidence/outlines.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import type { Stage } from './report.ts';
 
+/** All has been seen by now, and a virtual phone that was lost takes minutes to come back. */
+const PHONE_PATIENCE_MS = 15_000;
+
 const notes = ownNotes(() => ({ late: undefined as Look | undefined }));
 
 export const lookOnceMore: Stage = async ({ run, context }) => {
@@ -15,7 +19,8 @@ export const lookOnceMore: Stage = async ({ run, context }) => {
     step => step.isVerify && !step.isSkipped && pageOf(step)?.epoch === run.epoch,
   );
   const before = run.looks.findLast(isReadable);
-  const now = open.length > 0 ? await seeApp(run, context) : undefined;
+  const look = open.length > 0 ? seeApp(run, context) : undefined;
+  const now = await (look && context.isMobile ? within(PHONE_PATIENCE_MS, look) : look);
   if (!before || !now || !isReadable(now) || !saysOther(before, now)) return;
   notes(run).late = now;
   run.looks.push(now);

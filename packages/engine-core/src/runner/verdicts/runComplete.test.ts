@@ -593,6 +593,15 @@ test.each<[string, PlanStep, string, string[]]>([
   },
 );
 
+test('a failed check is not questioned for a value that its own issue tells of', async () => {
+  const during = (run: PlanRun) => {
+    const description = 'The lamp costs €435.00, but the total says €0.00.';
+    run.reportedIssues.push({ ...({} as PlanRun['reportedIssues'][number]), description, stepIndex: 1 });
+  };
+  const { answers } = await insist({ steps: [verify(TOTAL)] }, [FAILED], { status: 'failed', during });
+  expect(answers).toEqual(['ok']);
+});
+
 test('a failed check is questioned where a screen goes on further down', async () => {
   const pages = cart('€540.00');
   const page = observed({ aiSnapshot: pages['/']!.outline, snapshotKind: 'full', goesOn: true });

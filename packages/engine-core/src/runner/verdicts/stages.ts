@@ -8,7 +8,7 @@ import {
   tellUnreadMail,
 } from './coverage.ts';
 import { capOwnChanges, capReportedIssues, capUndone, capUnseen } from './facts.ts';
-import { questionFailures } from './failures.ts';
+import { demandAnotherTry, questionFailures } from './failures.ts';
 import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
 import { judgeLearnedValues } from './judges/learnedValues.ts';
@@ -33,6 +33,7 @@ export const STAGES: readonly Stage[] = [
   regradeForgotten,
   demandEveryStep,
   // What was recorded rules.
+  demandAnotherTry,
   lookOnceMore,
   questionFailures,
   capUnseen,
@@ -61,6 +62,7 @@ export const STAGES: readonly Stage[] = [
 
 /** They find no fault with a step, so that it stands as it is when one of them fails. */
 export const ADDITIONS: ReadonlySet<Stage> = new Set([
+  demandAnotherTry,
   lookOnceMore,
   questionFailures,
   askWhatFailed,

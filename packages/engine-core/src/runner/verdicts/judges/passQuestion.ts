@@ -1,4 +1,5 @@
 // What the judge of passes is told: each check and each action, what was done, and the pages that speak for it.
+import { signsInAs } from '../../../accounts/projectCredentials.ts';
 import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
 import { resolveTokens } from '../../../ground/textTokens.ts';
@@ -9,6 +10,7 @@ import { isReadable, pageOf } from '../../evidence/outlines.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';
 import { type Claim, isCheck } from '../claims.ts';
 import { keepsData } from '../keptData.ts';
+import { type TypedText, typedTextsIn } from '../typedTexts.ts';
 import { tellActions } from './toldActions.ts';
 import { type SeenPage, tellPages, withoutMoves } from './toldPages.ts';
 
@@ -32,10 +34,10 @@ export async function buildReview(
     const looks = looksFor(run, claim.step.facts);
     const about = [question.check, question.expected, question.step].join(' ');
     const before = pageBefore(run, looks);
-    const start = isCheck(claim) ? firstScreen(run, looks) : undefined;
+    const { start, entered } = isCheck(claim) ? earlierScreen(run, looks, about) : {};
     const actionsSince = before && (looks.at(-1)?.epoch ?? 0) - (before.epoch ?? 0);
     const own = looks.length > 0 ? pagesOf(run, looks, claim) : [firstPage(run) ?? []].flat();
-    return { question: { ...question, actionsSince }, about, start, before, own };
+    return { question: { ...question, actionsSince, entered }, about, start, before, own };
   });
   const { pages, pictures, views } = await tellPages(asked);
   const checks = asked.map(({ question }, index) => ({
@@ -47,12 +49,13 @@ export async function buildReview(
   }));
   const actions = tellActions(run, asked.map(({ about }) => about).join('\n'));
   const isPhone = surfaceOf(run.session).isMobile;
-  return { pages, pictures, actions, checks, isPhone, keepsData: keepsData(run) };
+  const { hasRunBefore } = run;
+  return { pages, pictures, actions, checks, isPhone, keepsData: keepsData(run), hasRunBefore };
 }
 
 function askedOf(
   { tokenValues }: PlanRun,
-  { step: { facts }, grade, doubts, missing, isPictured, reply }: Claim & { reply?: string },
+  { step: { facts }, grade, doubts, missing, isPictured, isOutOfSight, reply }: Claim & { reply?: string },
 ): Omit<PassedCheck, 'pages'> {
   const step = resolveTokens(facts.step.text, tokenValues);
   return {
@@ -62,6 +65,7 @@ function askedOf(
     expected: pinOf(grade?.criterion, tokenValues),
     isMissing: missing !== undefined,
     isPictured,
+    isOutOfSight,
     step: `${facts.index}. ${step}`,
     doubts,
     reply,
@@ -107,14 +111,41 @@ function isToldAgain({ outline, outlineKind }: Look, later: readonly Look[]): bo
 /** A whole page says so by leaving the state out. */
 const ENDED_STATES = / \[(?:not \w+|enabled|shown)\]/g;
 
-/** What an earlier run has left may read like what was to come, and the screen that shows both tells which it is. */
-function firstScreen(run: PlanRun, looks: readonly Look[]): SeenPage | undefined {
-  const { url = '', pageSnapshot: outline = '' } = run.startPage ?? {};
+/**
+ * What an earlier run has left may read like what was to come, and the same screen from before tells which it is: as it was
+ * before the entry that the check names was made, or else when the test began. Where earlier runs have made entries, one
+ * that is only meant counts as well.
+ */
+function earlierScreen(
+  run: PlanRun,
+  looks: readonly Look[],
+  about: string,
+): { start?: SeenPage; entered?: string } {
   const last = looks.at(-1);
-  if (!outline || !last?.epoch) return undefined;
-  const lines = linesOfPage(outline).map(bare);
-  const now = new Set(linesOfPage(last.outline).map(bare));
-  return lines.filter(line => now.has(line)).length > lines.length / 2 ? { url, outline } : undefined;
+  if (!last?.epoch) return {};
+  const isSince = ({ before }: TypedText) => !before.includes(last);
+  const named = typedTextsIn(run, about).find(isSince);
+  const first = firstPage(run) ?? [];
+  const start = named ? undefined : mostAlike(last, [first].flat());
+  if (start) return { start };
+  // Who is signed in stands on most pages.
+  const isAccount = ({ text }: TypedText) => run.accounts.some(account => signsInAs(account, text));
+  const meant = typedTextsIn(run, last.outline).findLast(typed => isSince(typed) && !isAccount(typed));
+  const entry = named ?? (run.hasRunBefore && meant);
+  if (!entry) return {};
+  return { start: mostAlike(last, [first, entry.before.filter(isReadable)].flat()), entered: entry.text };
+}
+
+/** Of several, the latest one. Other screens have the same menus, but less in common with it. */
+function mostAlike({ outline }: Look, pages: readonly SeenPage[]): SeenPage | undefined {
+  const now = new Set(linesOfPage(outline).map(bare));
+  let [nearest, most]: [SeenPage | undefined, number] = [undefined, 0];
+  for (const page of pages) {
+    const lines = linesOfPage(page.outline).map(bare);
+    const common = lines.filter(line => now.has(line)).length;
+    if (common > lines.length / 2 && common >= most) [nearest, most] = [page, common];
+  }
+  return nearest && { ...nearest, picture: undefined };
 }
 
 /** What has changed can only be told by both. */
@@ -131,6 +162,6 @@ function pageBefore(run: PlanRun, looks: readonly Look[]): SeenPage | undefined 
 }
 
 function firstPage({ startPage }: PlanRun): SeenPage | undefined {
-  const { url, pageSnapshot: outline } = startPage ?? {};
-  return outline ? { url, outline } : undefined;
+  const { url, pageSnapshot: outline, goesOn } = startPage ?? {};
+  return outline ? { url, outline, goesOn } : undefined;
 }

@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { observed } from '../../../actions/observed.fixture.ts';
 import type { ToolCallContext } from '../../../contracts/loop.ts';
@@ -7,9 +7,10 @@ import { pause } from '../../../ground/abort.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
 import { recordLook } from '../../evidence/observations.ts';
 import type { PlanRun } from '../../planRun.ts';
-import { callTool, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';
+import { callTool, newPlan, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';
 import { beginStep } from '../../runRecord.ts';
 import { recordClick } from '../../steps/clicks.ts';
+import { noteDeed } from '../../steps/deeds.ts';
 import {
   cart,
   grade,
@@ -27,6 +28,12 @@ import {
 const ONLY_LAMP = verify({ check: 'Nothing but the lamp is in the cart' }, { check: 'The cart can be paid' });
 const REPORT = [row(1, grade(1, 'I am sure'), grade(2, 'There is a button'))];
 const SUPERVISED = { supervisorService: {} as ISupervisorService };
+const SUPERVISED_RUN = {
+  supervisorService: {
+    evaluate: async () => ({ action: 'continue' }),
+    evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
+  } as unknown as ISupervisorService,
+};
 
 interface Doubt {
   check: unknown;
@@ -341,11 +348,7 @@ test('every check is judged by its picture and by all that was done', async () =
   const { questions, question } = listening();
   const steps: PlanStep[] = [{ type: 'action', text: 'Pay it' }, verify({ check: 'The cart is paid' })];
   const pages = { '/': { ...cart('€435.00')['/']!, clicks: { Pay: () => {} } } };
-  const supervisorService = {
-    evaluate: async () => ({ action: 'continue' }),
-    evaluateLoopBreaker: async () => ({ decision: 'continue', progress: null }),
-  } as unknown as ISupervisorService;
-  const runner = newRunner({ steps, pages, deps: { supervisorService }, question });
+  const runner = newRunner({ steps, pages, deps: SUPERVISED_RUN, question });
   runner.script([
     callTool('signal_step', { stepIndex: 1 }),
     callTool('click_at', { label: 'Pay', intent: 'Pay the cart' }),
@@ -443,3 +446,104 @@ test('"Open the shop" is judged by the page with which the run began, and not by
   expect(question1).toMatch(new RegExp(`<page number=."${page}.">.{0,60}Welcome`));
   expect(question1).toContain('the browser stood at https://shop.test/');
 });
+
+test.each([
+  ['what the tester has entered', 'ada@shop.test', true],
+  ['but not who is signed in', 'ben@shop.test', false],
+])('the judge sees how a page was before %s', async (_, text, isTold) => {
+  const { questions, question } = listening();
+  const pages = {
+    '/': { outline: '- heading "Orders"\n- text: ada@shop.test, ben@shop.test\n- listitem: BW-1' },
+  };
+  await insist(
+    { steps: [verify({ check: 'The new order is listed' })], pages, question },
+    [row(1, grade(1))],
+    {
+      during(run) {
+        run.accounts = [{ name: 'Ben', login: 'ben@shop.test' }];
+        run.hasRunBefore = true;
+        const [seen] = run.looks;
+        run.looks.unshift({ ...seen!, step: undefined });
+        seen!.epoch = 1;
+        const call = { name: 'type_text_at', args: { label: 'E-mail', text } };
+        noteDeed(run, call, { response: { status: 'ok' } }).looks = 2;
+      },
+    },
+  );
+  expect(questions[0]?.includes(`before ${text} was entered`)).toBe(isTold);
+});
+
+/** It compares the list with how it was before, if any page shows that. */
+const comparing = ({ prompt }: ModelCallOptions) => {
+  const records = JSON.stringify(prompt);
+  const [, check, before] = /(\d+)\. \(page [^)]*?(?:page (\d+) before [^,)]* was entered)?\) \\"/.exec(
+    records,
+  )!;
+  const page = records.split(`<page number=\\"${before}\\">`)[1]?.split('</page>')[0] ?? '';
+  const isKnown = page.includes('The same as page');
+  const isOld = records.includes('earlier runs may have entered');
+  const verdict = !isOld || page.includes('except for') ? 'holds' : isKnown ? 'contradicted' : 'unknown';
+  const fact = 'All items';
+  return callTool('return_answer', { doubts: [{ check: Number(check), fact, verdict }], error: '' });
+};
+
+interface Night {
+  isBroken?: true;
+  looksFirst?: true;
+  text?: string;
+  /** It has never run, but a chat has carried it out. */
+  isNew?: true;
+}
+
+test.each<[told: string, expected: string, more: Night]>([
+  ['that nobody has seen before proves nothing', 'warning', { isBroken: true }],
+  ['proves nothing after the chat from which the plan comes', 'warning', { isBroken: true, isNew: true }],
+  ['that has stayed as it was fails', 'failed', { isBroken: true, looksFirst: true }],
+  ['that has one more passes', 'passed', { looksFirst: true }],
+  ['passes with an entry that no other run has', 'passed', { text: 'Milk {{unique}}' }],
+])(
+  'of a plan that has run before, a list %s',
+  async (_, expected, { isBroken, looksFirst, text = 'Milk', isNew }) => {
+    const steps: PlanStep[] = [
+      { type: 'action', text: `Enter "${text}" and save it` },
+      verify({ check: `"${text}" is in the list` }),
+    ];
+    const plan = newPlan(steps, isNew && { sourceSessionId: 'chat' });
+    const runner = newRunner({ plan, deps: SUPERVISED_RUN, question: comparing });
+    const { app, store } = runner;
+    if (!isNew) store.runs.set('earlier', { id: 'earlier', testPlanId: 'plan' } as TestPlanV2Run);
+    const items = ['Milk', 'Milk'];
+    const save = () => {
+      if (!isBroken) items.push(app.typed.get('Item')!);
+      app.typed.clear();
+      app.path = '/items';
+    };
+    app.pages = {
+      '/': {
+        outline: '- heading "Pantry"\n- paragraph: What do we have?\n- link "All items"\n- button "Save"',
+        clicks: { 'All items': '/items', Save: save },
+      },
+      '/items': {
+        get outline() {
+          const rows = items.map(item => `\n  - listitem: ${item}`).join('');
+          return `- heading "All items"\n- paragraph: What we have\n- link "Pantry"\n- list:${rows}`;
+        },
+        clicks: { Pantry: '/' },
+      },
+    };
+    const click = (label: string) => callTool('click_at', { label, intent: 'Carry out the step' });
+    const acts = [
+      callTool('signal_step', { stepIndex: 1 }),
+      ...(looksFirst ? [click('All items'), click('Pantry')] : []),
+      callTool('type_text_at', { label: 'Item', text, intent: 'Enter it' }),
+      click('Save'),
+      callTool('signal_step', { stepIndex: 2 }),
+      callTool('screenshot', { intent: 'Look at the list' }),
+    ];
+    const stepResults = [row(1), row(2, grade(1, 'It is there'))];
+    const report = { status: 'passed', summary: 'Saved.', reflection: '', stepResults };
+    runner.script((_request, answered) => acts[answered] ?? callTool('run_complete', report));
+    const { status, stepResults: rows = [] } = await runner.run();
+    expect(status === 'passed' ? rows[1]!.status : status).toBe(expected);
+  },
+);

@@ -59,7 +59,7 @@ export const reviewPasses: Stage = async report => {
   if (questioned.length > 0 && report.maySendBack('pages_say_otherwise')) {
     for (const { claim, finding } of findings) if (!finding) cleared.add(keyOf(run, claim));
     for (const { claim, problem } of refuted) doubted.set(nameOf(claim), problem);
-    return askToLookAgain(questioned, isOnPhone(run));
+    return askToLookAgain(questioned, run);
   }
   for (const { claim, problem } of refuted) rule(claim, problem);
   const open = findings.flatMap(({ claim, finding }) =>
@@ -119,19 +119,21 @@ const replyOf = ({ step, grade }: Claim): string =>
 // ---- The answer
 
 function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined, index: number): Finding {
-  const { step, grade, missing, isPictured } = claim;
+  const { step, grade, missing, isPictured, isOutOfSight } = claim;
   const said = answer?.judgements.find(each => each.index === index);
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
   if (said?.verdict === 'unknown') {
     const unknown = tellUnknown(said);
-    return { unknown, ...(canSee(run) && { doubt: unknown }) };
+    // Without pictures, only what the records have left open can be cleared up.
+    const mayClear = canSee(run) || claim.doubts.length > 0;
+    return { unknown, ...(mayClear && { doubt: unknown }) };
   }
   if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
   const [doubt] = doubtsOf(claim);
   // Code does not know every notation, so that only a judge can say that a value is not there.
   const isLacking =
     (missing !== undefined && !(said?.verdict === 'holds' && said.fact)) ||
-    (isPictured === true && said?.verdict !== 'holds');
+    ((isPictured || isOutOfSight) === true && said?.verdict !== 'holds');
   const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
   const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && isCheck(claim));
   return isOpen ? { unknown: whyOpen(answer, isWanted), ...(isLacking && { doubt }) } : undefined;
@@ -180,7 +182,12 @@ interface Refuted {
   problem: string;
 }
 
-function askToLookAgain(refuted: readonly Refuted[], isPhone: boolean): SendBack {
+/** Too late to look what was there before. */
+const ADD_ANOTHER =
+  ' Where an entry may be one of an earlier run, add it once more and see whether there is one more then, unless that orders, pays or sends something. If the app takes each only once, or you cannot count them all, first remove old ones that hold nothing but what this plan enters.';
+
+function askToLookAgain(refuted: readonly Refuted[], run: PlanRun): SendBack {
+  const isPhone = isOnPhone(run);
   const anew = isPhone ? 'restart the app with `mobile_restart_app`' : 'load the page anew';
   const places = refuted.map(({ claim: { step, grade }, problem }) => {
     const { index, step: planned } = step.facts;
@@ -193,7 +200,7 @@ function askToLookAgain(refuted: readonly Refuted[], isPhone: boolean): SendBack
     reason: 'pages_say_otherwise',
     response: {
       offendingStepIndexes: [...new Set(refuted.map(({ claim }) => claim.step.facts.index))],
-      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.${isPhone ? ` ${TAKES_A_HAND}` : ''}`,
+      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. Where the app was already as it is to make it, such as a switch, change that and ${anew} before. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.${run.hasRunBefore ? ADD_ANOTHER : ''}${isPhone ? ` ${TAKES_A_HAND}` : ''}`,
     },
     returnTo: refuted[0]!.claim.step.facts,
   };

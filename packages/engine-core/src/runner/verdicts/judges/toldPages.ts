@@ -14,7 +14,7 @@ export type SeenPage = Partial<
 export interface View {
   /** All that the check says. */
   about: string;
-  /** How it was before anything was done. */
+  /** How it was before an entry was made, or before anything was done. */
   start?: SeenPage;
   /** How the app was before the last thing that was done to it. */
   before?: SeenPage;
@@ -53,15 +53,10 @@ export async function tellPages(
   views: readonly View[],
 ): Promise<{ pages: string[]; pictures: string[]; views: NumberedView[] }> {
   const sheets = new Map<string, Sheet>();
-  const sheetOf = async ({
-    url,
-    outline,
-    picture,
-    epoch = 0,
-    isChangedByAgent,
-    outlineKind,
-    goesOn,
-  }: SeenPage): Promise<Sheet> => {
+  const sheetOf = async (
+    { url, outline, picture, epoch = 0, isChangedByAgent, outlineKind, goesOn }: SeenPage,
+    isLatest = false,
+  ): Promise<Sheet> => {
     await breathe();
     const place = [
       ...(url ? [`Address: ${url}`] : []),
@@ -73,7 +68,7 @@ export async function tellPages(
       ...(outlineKind === 'incremental'
         ? ['Only what had just come or changed is told here. The actions tell what went']
         : []),
-      ...(goesOn ? ['More lay further down, where nobody had looked'] : []),
+      ...(goesOn ? [isLatest ? 'More lay further down, where nobody had looked' : PART] : []),
     ];
     const lines = foldRecords(linesOfPage(markRows(withoutMoves(outline))));
     const text = [...place, ...lines].join('\n');
@@ -86,10 +81,9 @@ export async function tellPages(
   const numbered: NumberedView[] = [];
   for (const { about, start, before, own } of views) {
     const first = start && (await sheetOf(start));
-    const earlier = before && (await sheetOf({ ...before, goesOn: false }));
+    const earlier = before && (await sheetOf(before));
     const seen: Sheet[] = [];
-    // Who has scrolled on since has looked there.
-    for (const page of own) seen.push(await sheetOf({ ...page, goesOn: page === own.at(-1) && page.goesOn }));
+    for (const page of own) seen.push(await sheetOf(page, page === own.at(-1)));
     const latest = seen.at(-1);
     for (const sheet of [first ?? [], earlier ?? [], seen].flat()) {
       sheet.about.push(about);
@@ -105,6 +99,9 @@ export async function tellPages(
   const pictures = [...sheets.values()].flatMap(({ picture }) => picture ?? []);
   return { pages: await writeSheets([...sheets.values()], pictures), pictures, views: numbered };
 }
+
+/** What scrolling brings into view has not come since. */
+const PART = 'This is the part of it that had been seen by then';
 
 const MOVES =
   /^(?:\[Between screenshots\]|(?:navigated|hash changed) to .*|scrolled by .*|\s*- \[(?:\d+ unchanged|removed: .*)\])$/gm;
