@@ -1,4 +1,6 @@
 // The agents' browser by itself: a host that loads only this does without the model library.
+
+export { readElements } from '../actions/mobileElements.ts';
 export type * from '../contracts/browserService.ts';
 export type { DiagnosticSink } from '../contracts/sink.ts';
 export { isNamedAddress } from '../scope/userPlaces.ts';

@@ -2,6 +2,8 @@
 export interface Patience {
   /** A page that an agent has asked for. After that it is shown as far as it has come. */
   page: number;
+  /** A server that has got a form, or has to put a report together. To stop waiting for it would cut the request off. */
+  server: number;
   /** The first page of a session, in each of its two attempts. */
   startPage: number;
   /** A bot protection: many let a browser in by themselves after some seconds. */
@@ -16,6 +18,7 @@ export interface Patience {
 
 export const USUAL_PATIENCE: Readonly<Patience> = {
   page: 10_000,
+  server: 60_000,
   startPage: 15_000,
   challenge: 15_000,
   script: 10_000,

@@ -7,6 +7,7 @@ import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
+import { stopLoading } from './navigation/arrival.ts';
 import { forgetFiles } from './navigation/freshFiles.ts';
 import { keepInside } from './navigation/keepInside.ts';
 import { closeRefusedFiles } from './navigation/localFiles.ts';
@@ -18,6 +19,8 @@ import type { BrowserSession } from './sessions/session.ts';
 
 /** What an action that was stopped gets to come to its end. After that its page goes, so that the next one can begin. */
 const STOP_LIMIT_MS = 15_000;
+/** And that is what its server gets to answer in. Then the page before it stays. */
+const STOPPED_SERVER_MS = 5_000;
 
 const MAY_LEAVE = browserActionsOf('navigate', 'tab', 'click', 'key');
 const LEAVES_RING = browserActionsOf('look', 'scroll', 'wait', 'check');
@@ -49,9 +52,13 @@ export async function performAction(
         turn.abort(new TimeLimitError(request.action, patience));
       }, milliseconds);
     let limit = endAfter(patience);
+    let serverLimit: NodeJS.Timeout | undefined;
     const hurry = () => {
       clearTimeout(limit);
       limit = endAfter(STOP_LIMIT_MS);
+      serverLimit = setTimeout(() => {
+        if (held.browser?.activity.awaitsServer) stopLoading(held.browser.page).catch(() => {}); // The page is gone.
+      }, STOPPED_SERVER_MS);
     };
     stop?.addEventListener('abort', hurry);
     try {
@@ -82,6 +89,7 @@ export async function performAction(
     } finally {
       stop?.removeEventListener('abort', hurry);
       clearTimeout(limit);
+      clearTimeout(serverLimit);
       closeWhenIdle(held);
       if (held.browser) void held.screencast.follow(held.browser.page);
     }

@@ -52,7 +52,7 @@ export interface Glance extends DocumentNews {
  * something in the page nor depends on what the page allows.
  */
 const HAND_OVER = 'zorvanta: seen before the end ';
-const { debug } = console;
+const { debug, clear } = console;
 const { stringify } = JSON;
 
 const documentId = `${performance.timeOrigin} ${Math.random()}`;
@@ -67,7 +67,14 @@ function handOver(): void {
 
 addEventListener('beforeunload', () => {
   isLeaving = true;
+  if (window === top) {
+    debug.call(console, 'zorvanta: leaves');
+    // Whoever comes back would hear of all errors once more, as if they had to do with that.
+    clear.call(console);
+  }
   handOver();
+  // When a page comes back from the browser's memory, the driver does not find the frames in it. Like this it is loaded anew.
+  if (window === top && length > 0) addEventListener('unload', () => {});
 });
 // Until the next document comes, this one still shows messages. Events of its very end reach nobody.
 onMessage(() => {

@@ -7,6 +7,7 @@ import {
   aimedSubject,
   focusAimedList,
   guardPress,
+  tooltip,
 } from './clicking/aim.ts';
 import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
@@ -37,6 +38,7 @@ export const clickTools = {
   guardPress,
   finishPress,
   focusAimedList,
+  tooltip,
   expectDrag,
   hasDragged,
 

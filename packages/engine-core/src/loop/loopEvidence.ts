@@ -49,6 +49,9 @@ export class LoopEvidence {
     const click = clickRecordOf(call, result);
     if (click) this.recentClickTargets = [...this.recentClickTargets, click].slice(-CLICK_TARGET_BUFFER_SIZE);
     if (!DEEDS.has(call.name)) this.noteLateChanges(result.observation?.changes);
+    // Only its looks may be other than before.
+    const deed = DEEDS.has(call.name) ? undefined : this.#lastDeed();
+    if (deed && result.observation?.metadata?.effectObserved) deed.effectObserved = true;
     const { clickTarget, typedIntoField, note, error } = result.response;
     if (call.name === 'switch_layout' && !error) this.width = Number(call.args.width);
     const names = [

@@ -68,7 +68,9 @@ async function reload(session: BrowserSession): Promise<EnvStateMetadata> {
   const { page, host } = session;
   const url = page.url();
   const journey: Journey = { url, go: options => page.reload(options) };
-  return describeArrival(session, await arriveFilled(session, page, journey, host.patience.page), url);
+  const { patience } = host;
+  const arrival = await arriveFilled(session, page, journey, patience.page, patience.server);
+  return describeArrival(session, arrival, url);
 }
 
 /** These change what has the focus, or a text, and nothing that would take time. */

@@ -64,6 +64,12 @@ const REACHED: Case[] = [
     hits: 'new event',
   },
   {
+    what: 'a day beside the hour of the same number',
+    html: `<div id="day">10</div><button id="hour">10:00</button>`,
+    label: '10',
+    hits: 'day',
+  },
+  {
     what: 'a shrunken box by the one that is drawn beside it',
     html: `<p><input type="checkbox" aria-label="Pick" style="position:absolute;width:1px;height:1px;margin:-1px;overflow:hidden;clip:rect(0,0,0,0)"><a id="drawn" ${at('left:0;top:0;width:18px;height:18px')}></a></p>`,
     line: 'checkbox "Pick"',
@@ -400,6 +406,19 @@ test('a form counts as sent when the press has closed what was not filled in', a
   expect((await act('click_at', { label: 'Send' })).metadata?.clickTarget?.form).toBeUndefined();
 });
 
+test('a click is lost when the button moves away as its field loses the focus, and the agent learns why', async () => {
+  const press = async () => (await act('click_at', { label: 'Send' })).metadata?.note ?? '';
+  await show(`<input autofocus onblur="why.hidden = false"><p id="why" hidden style="height:90px">No address</p>
+    <button id="go">Send</button>`);
+  expect(await press()).toContain('lost');
+  expect(await hits()).toBe('');
+  expect(await press()).not.toContain('lost');
+  expect(await hits()).toBe('go');
+  // Lists open as the button goes down, and keep the rest of the page from being clicked.
+  await show(`<button onpointerdown="document.body.inert = true; this.after('Open')">Send</button>`);
+  expect(await press()).not.toContain('lost');
+});
+
 test('a click on a dead button tells why it is dead', async () => {
   await show(FORM);
   const { metadata } = await act('click_at', { label: 'Send' });
@@ -599,6 +618,14 @@ test('a map that follows the pointer has moved', async () => {
     <script>addEventListener('pointerup', () => { pane.style.transform = 'translate(90px)' })</script>`);
   const { metadata } = await act('drag_and_drop', { x: 200, y: 200, destinationX: 300, destinationY: 200 });
   expect(metadata?.note).toBeUndefined();
+});
+
+test('a tooltip of the browser is in no picture, and told', async () => {
+  await show(
+    '<p title="With 19 % VAT">20 € <b>i</b></p><button><svg width="9" height="9"><title>Delete</title></svg></button>',
+  );
+  expect((await act('hover_at', { label: 'i' })).metadata?.note).toContain('tooltip "With 19 % VAT"');
+  expect((await act('hover_at', { label: 'Delete' })).metadata?.note).toContain('tooltip "Delete"');
 });
 
 test('a menu opens under the pointer and stays for the click', async () => {

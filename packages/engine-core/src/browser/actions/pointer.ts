@@ -1,6 +1,8 @@
 import { watchForEffect } from '../activity/settle.ts';
 import { click, explainObstacle } from '../clicking/click.ts';
 import { MODIFIERS, type Press } from '../clicking/press.ts';
+import { inOneLine } from '../guards/quote.ts';
+import { askPage } from '../pageTools.ts';
 import { aimAt, movePointer } from '../targets/aimAt.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import type { ActionCall, ActionHandlers, ActionOutcome } from './action.ts';
@@ -26,7 +28,8 @@ export const pointerActions: ActionHandlers<PointerAction> = {
     const watch = await watchForEffect(session);
     await movePointer(page, aim.point);
     await watch.settle({ expectsEffect: true });
-    return {};
+    const tooltip = await askPage(aim.frame, 'tooltip').catch(() => ''); // The page may have gone on.
+    return tooltip ? { metadata: { note: `The browser shows the tooltip "${inOneLine(tooltip)}".` } } : {};
   },
 };
 

@@ -51,6 +51,12 @@ test.each<[what: string, html: string, clicks: string[], id: string]>([
     'a',
   ],
   ['the one in an open dialog', `<dialog open>${input('a')}</dialog>${input('b')}${input('c')}`, [], 'a'],
+  [
+    'the app, and no advertisement',
+    `${input('a')}<iframe sandbox="allow-scripts" srcdoc="<dialog open><input type=file></dialog>"></iframe>`,
+    [],
+    'a',
+  ],
 ])('files go to %s', async (_, html, clicks, id) => {
   await show(html);
   for (const label of clicks) await act('click_at', { label });

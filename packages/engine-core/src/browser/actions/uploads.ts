@@ -6,6 +6,7 @@ import type { FileInputClaim } from '../../inPage/fields/fileInputs.ts';
 import { FILE_TARGET } from '../../inPage/fields/fileTarget.ts';
 import { watchForEffect } from '../activity/settle.ts';
 import { findFocusedField } from '../fields/focusedField.ts';
+import { isOwnFrame } from '../fields/secretPlaces.ts';
 import { refuseUnnamedFile } from '../navigation/beyondApp.ts';
 import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -16,7 +17,7 @@ const UPLOAD_LIMIT_MS = 10_000;
 export const uploadActions: ActionHandlers<'upload_file'> = {
   async upload_file({ session, args }) {
     const paths = [args.filePaths].flat().filter(path => typeof path === 'string');
-    const input = await findFileInput(session.page);
+    const input = await findFileInput(session);
     if (input === 'one of several') return { metadata: { error: ONE_OF_SEVERAL } };
     if (!input) return { metadata: await describeMissing(session.page) };
     try {
@@ -68,14 +69,18 @@ const CLAIMS: FileInputClaim[] = [
   'one of several',
 ];
 
+/** An advertisement may offer an input, too. It gets the user's files only where the agent has clicked. */
+const BY_CLICK: FileInputClaim[] = ['asked for files', 'around the click'];
+
 const ONE_OF_SEVERAL =
   'Nothing was uploaded: the page has several file inputs. Click the upload area or button that you mean, then upload again.';
 
-async function findFileInput(page: Page): Promise<ElementHandle | 'one of several' | undefined> {
-  const asked = page.frames().map(async frame => {
+async function findFileInput(session: BrowserSession): Promise<ElementHandle | 'one of several' | undefined> {
+  const asked = session.page.frames().map(async frame => {
     // A frame that is gone or does not answer has no input to offer.
     const claim = await askPage(frame, 'claimFileInput').catch(() => undefined);
-    return { frame, rank: claim ? CLAIMS.indexOf(claim) : CLAIMS.length };
+    const isMeant = claim && (BY_CLICK.includes(claim) || (await isOwnFrame(session, frame)));
+    return { frame, rank: isMeant ? CLAIMS.indexOf(claim) : CLAIMS.length };
   });
   const [best] = (await Promise.all(asked)).sort((one, other) => one.rank - other.rank);
   if (!best || best.rank === CLAIMS.length) return undefined;

@@ -11,7 +11,7 @@ const TEXTS = `<!doctype html><title>Texts</title><style>
 <p hidden>Hidden away</p><p style="opacity: 0">Faded out</p><p class=reader>For readers</p>
 <div style="max-height: 0; overflow: hidden"><p>Rolled up</p></div>
 <details><summary>More</summary>Folded up</details><input value="Typed in"><script>'In a script'</script>
-<div id=late></div><div id=result></div><p>Booking #AB-20931</p>
+<div id=late></div><div id=result></div><p>Booking #AB-20931</p><p>You’re all set…</p>
 <script>
   document.querySelector('x-note').attachShadow({ mode: 'open' }).innerHTML = '<p>In the shadow</p>';
   setTimeout(() => { late.textContent = 'Here at last' }, 1500);
@@ -34,7 +34,14 @@ const waitFor = async (textContent: string, timeoutSeconds = 1) =>
 test('a text is found where people can read it', async () => {
   await act('navigate', { url: `${app.url}/texts` });
   const shown = ['Your order is on its way', 'Total 42 €', 'Pay now', 'PAY NOW', 'Street and number'];
-  for (const text of [...shown, 'In the shadow', 'Inside the frame', 'Berlin', 'Booking number']) {
+  for (const text of [
+    ...shown,
+    'In the shadow',
+    'Inside the frame',
+    'Berlin',
+    'Booking number',
+    "You're all set...",
+  ]) {
     expect(await waitFor(text), text).toBeUndefined();
   }
   expect(await waitFor('Here at last', 5)).toBeUndefined();

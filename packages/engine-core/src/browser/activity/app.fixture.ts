@@ -67,7 +67,15 @@ export async function startTestApp(
     else if (pathname.endsWith('.csv')) response.setHeader('content-disposition', 'attachment');
     else if (pathname.endsWith('.js')) response.setHeader('content-type', 'text/javascript');
     else response.setHeader('content-type', 'text/html; charset=utf-8');
-    if (pathname === '/part.js') response.end(`document.querySelector('#text').textContent = 'Shown 1'`);
+    if (pathname === '/written') {
+      response.setHeader('content-type', 'text/event-stream').flushHeaders();
+      for (const word of ['', ...'What people wait for'.split(/(?= )/)]) {
+        await pause(500);
+        response.write(word);
+      }
+      response.end();
+    } else if (pathname === '/part.js')
+      response.end(`document.querySelector('#text').textContent = 'Shown 1'`);
     else response.end(pages[pathname] ?? (pathname === '/next' ? '<h1>The next page</h1>' : PAGE));
   });
   await new Promise<void>(resolve => {

@@ -39,6 +39,11 @@ export class InputSigns {
     return this.journeys.size > 0;
   }
 
+  /** The server has not said a word about the next document of the page. A new window comes by itself, whenever that is. */
+  get awaitsServer(): boolean {
+    return [...this.journeys].some(([request, { status }]) => status === undefined && frameOf(request));
+  }
+
   get hasUnanswered(): boolean {
     return this.unanswered.size > 0;
   }

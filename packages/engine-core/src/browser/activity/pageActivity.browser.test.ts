@@ -75,6 +75,10 @@ test('nobody leaves a page that is still saving, and what is cut off all the sam
     expect(recentWrites, `time ${time}`).toMatchObject([{ method: 'POST', status: 200 }]);
     await act('navigate', { url: app.url });
   }
-  const { failedRequests } = (await writesOf('Too late')) ?? {};
-  expect(failedRequests).toMatchObject([{ method: 'POST', error: expect.stringContaining('cut off') }]);
+  const cutOff = [{ method: 'POST', error: expect.stringContaining('cut off') }];
+  expect((await writesOf('Too late'))?.failedRequests).toMatchObject(cutOff);
+  // Nobody requests the next page when it is still in the browser's memory.
+  await act('go_back');
+  await act('click_at', { label: 'Too late' });
+  expect((await act('go_forward')).metadata?.events?.failedRequests).toMatchObject(cutOff);
 });

@@ -8,6 +8,10 @@ import { RecentList } from './recentList.ts';
 import { frameOf, RequestLog, type SentRequest } from './requestLog.ts';
 
 const MOST_ITEMS = 20;
+/** Some answers come by sockets word by word, and nothing says which is the last. */
+const NEXT_WORDS_MS = 250;
+/** What is longer is no word, but all there is to show. */
+const LONGEST_WORD = 500;
 const LONGEST_TEXT = 500;
 
 /** Browsers report it as an error of the page, though nothing is wrong. */
@@ -17,7 +21,7 @@ const CALLED_OFF = 'net::ERR_ABORTED';
 
 /** The browser tells a little later of what it has called off. */
 const CUT_OFF_MS = 500;
-const CUT_OFF = 'cut off: the page was left before the server had answered, so it may not be saved';
+const CUT_OFF = 'cut off before the server had answered, so it may not be saved';
 
 /** Editors start their workers with scripts that they have written a moment before, and no server is asked. */
 const isOfPageItself = (request: Request): boolean =>
@@ -47,7 +51,13 @@ export class PageActivity {
   /** A payment that the server has taken matters all the more when the browser was lost right after it. */
   constructor(context: BrowserContext, before?: PageActivity) {
     this.untold = before?.untold ?? newLists();
-    this.console = new ConsoleErrors(context, text => this.untold.consoleErrors.add({ text: cut(text) }));
+    this.console = new ConsoleErrors(
+      context,
+      text => this.untold.consoleErrors.add({ text: cut(text) }),
+      () => {
+        this.isLeaving = true;
+      },
+    );
     context.on('weberror', webError => {
       const { name, message } = webError.error();
       if (!HARMLESS.test(message)) this.untold.pageErrors.add({ name: cut(name), message: cut(message) });
@@ -99,12 +109,17 @@ export class PageActivity {
   takeDigest(): PageEvents {
     this.console.listen();
     const pending = new RecentList<{ url: string }>(MOST_ITEMS);
-    for (const { url, isRoutine } of this.requests.unanswered())
+    for (const { url, isRoutine } of this.requests.unfinished())
       if (!isRoutine) pending.add({ url: cut(url) });
     const lists = Object.entries({ ...this.untold, pendingRequests: pending });
     return Object.fromEntries(
       lists.map(([name, list]) => [name, list.take()]).filter(([, items]) => items!.length > 0),
     );
+  }
+
+  /** The page is on its way to a document of which the server has not said a word. */
+  get awaitsServer(): boolean {
+    return this.signs.awaitsServer;
   }
 
   /** Somebody still waits for what the page will show. */
@@ -133,14 +148,14 @@ export class PageActivity {
   }
 
   private receive(response: Response): void {
-    const sent = this.requests.answer(response.request(), response.status());
+    const sent = this.requests.answer(response.request(), response.status(), response.headers());
     if (sent?.isWrite) this.reportWrite(sent, response.status());
     if (response.status() >= 400) this.signs.failed(response.request());
-    this.signs.beginsToAnswer(response.request());
+    if (!sent?.isWriting) this.signs.beginsToAnswer(response.request());
   }
 
   private end(request: Request, error?: string): void {
-    const sent = this.requests.end(request);
+    const sent = this.requests.end(request, error === CALLED_OFF);
     if (!sent) return;
     const isCutOff = this.isLeaving || performance.now() - this.leftAt < CUT_OFF_MS;
     if (error === CALLED_OFF && isCutOff && sent.isWrite && sent.status === undefined)
@@ -177,7 +192,11 @@ export class PageActivity {
       socket.on('framesent', () => {
         if (!rhythm.isRoutine(performance.now(), this.lastInput)) this.signs.asked(socket);
       });
-      socket.on('framereceived', () => this.signs.answered(socket));
+      socket.on('framereceived', ({ payload }) => {
+        const { signs } = this;
+        if (payload.length > LONGEST_WORD) signs.answered(socket);
+        else setTimeout(() => signs.answered(socket), NEXT_WORDS_MS);
+      });
       socket.on('close', () => this.signs.answered(socket));
     });
   }

@@ -21,6 +21,8 @@ export interface SentRequest {
   status?: number;
   /** When that answer began. */
   answeredAt?: number;
+  /** The server writes that answer while people read it. */
+  isWriting?: boolean;
 }
 
 const WRITES = ['POST', 'PUT', 'PATCH', 'DELETE'];
@@ -48,6 +50,11 @@ export const ANSWER_LIMIT_MS = 2000;
 /** What a page does at once, or as soon as the typing pauses. */
 const FOLLOWS_MS = 1000;
 
+/** Assistants answer so. */
+const WRITTEN = /event-stream|ndjson|text\/plain/i;
+/** What goes on for longer only brings news, now and then. */
+const LONGEST_WRITING_MS = 60_000;
+
 const MOST_OPEN = 500;
 const MOST_KINDS = 200;
 
@@ -62,6 +69,7 @@ interface RequestKind {
 export class RequestLog {
   private readonly open = new Map<Request, SentRequest>();
   private readonly kinds = new Map<string, RequestKind>();
+  private newPageAt = Number.NEGATIVE_INFINITY;
 
   start(request: Request, lastInput: number): SentRequest {
     const method = request.method();
@@ -70,10 +78,16 @@ export class RequestLog {
     const sentAt = performance.now();
     const isWrite = WRITES.includes(method) && !BACKGROUND.includes(type);
     const kind = this.kindOf(method, url);
-    if (isForDocument(request)) this.forgetRhythms(kind);
+    if (isForDocument(request)) {
+      this.forgetRhythms(kind);
+      this.newPageAt = sentAt;
+    }
     const { rhythm, isLasting } = kind;
-    const isRoutine = BACKGROUND.includes(type) || rhythm.isRoutine(sentAt, lastInput);
     const followsInput = sentAt - lastInput < FOLLOWS_MS;
+    // What a page subscribes to as it begins never ends.
+    const mayAnswer = type === 'eventsource' && followsInput && this.newPageAt < lastInput && !isLasting;
+    const isBackground = BACKGROUND.includes(type) && !mayAnswer;
+    const isRoutine = isBackground || rhythm.isRoutine(sentAt, lastInput);
     // A save that was slow once is as important the next time, and no server keeps a script back until there is news.
     const isAwaited =
       !isRoutine &&
@@ -87,18 +101,23 @@ export class RequestLog {
     return sent;
   }
 
-  answer(request: Request, status: number): SentRequest | undefined {
+  answer(request: Request, status: number, headers: Record<string, string>): SentRequest | undefined {
     const sent = this.open.get(request);
-    if (sent) Object.assign(sent, { status, answeredAt: performance.now() });
+    const isOpenEnded = WRITTEN.test(headers['content-type'] ?? '') && !headers['content-length'];
+    const isWriting = sent?.isAwaited && sent.followsInput && isOpenEnded;
+    if (sent) Object.assign(sent, { status, answeredAt: performance.now(), isWriting });
     return sent;
   }
 
-  end(request: Request): SentRequest | undefined {
+  end(request: Request, isCalledOff: boolean): SentRequest | undefined {
     const sent = this.open.get(request);
     if (!sent) return undefined;
     this.open.delete(request);
     const kind = this.kindOf(sent.method, sent.url);
-    const tookLong = (sent.answeredAt ?? performance.now()) - sent.sentAt > ANSWER_LIMIT_MS;
+    // Answers come to their end, and news are called off.
+    const isNews = isCalledOff && (sent.isWriting || sent.type === 'eventsource');
+    const answeredAt = isNews ? undefined : sent.answeredAt;
+    const tookLong = (answeredAt ?? performance.now()) - sent.sentAt > ANSWER_LIMIT_MS;
     // A change may be slow only once. A server that waits for news also has some at once, now and then.
     kind.isLasting = tookLong || (kind.isLasting && !sent.isWrite);
     return sent;
@@ -123,6 +142,14 @@ export class RequestLog {
 
   unanswered(): SentRequest[] {
     return this.underWay().filter(({ status }) => status === undefined);
+  }
+
+  /** Also those whose answer is still being written. */
+  unfinished(): SentRequest[] {
+    const start = performance.now() - LONGEST_WRITING_MS;
+    return this.underWay().filter(
+      ({ status, isWriting, sentAt }) => status === undefined || (isWriting && sentAt > start),
+    );
   }
 
   /** What every page asks for as it begins comes as often as an agent opens one, and is no less waited for. */

@@ -36,6 +36,11 @@ const WAYS: Record<string, string> = {
     };
     port2.postMessage(0);
   }, 490)`,
+  'letter by letter': `{ const write = length => {
+    say('What people wait for'.slice(0, length)); if (length < 20) setTimeout(write, 150, length + 1) };
+    setTimeout(write, 150, 1) }`,
+  'word by word from its server': `fetch('/written?ms=100').then(async ({ body }) => { say('');
+    for await (const words of body.pipeThrough(new TextDecoderStream())) shown.textContent += words })`,
   'while it asks people to wait': `say('Loading orders…'); setTimeout(() => say('Mira is typing…'), 700); setTimeout(done, 1500)`,
 };
 const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react()">Go</button>

@@ -3,7 +3,7 @@ import { CLICK_EFFECT_SETTLE_MS } from '../../errors/clickEffect.ts';
 import type { Rest } from '../../inPage/changes/rest.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
-import { stopLoading } from '../navigation/arrival.ts';
+import { stopLoading, whenReadable } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { awaitWords, comeToRest } from './atRest.ts';
@@ -29,7 +29,6 @@ export interface EffectWatch {
   settle(options: { expectsEffect: boolean }): Promise<Effect>;
 }
 
-const NAVIGATION_LIMIT_MS = 10_000;
 /** What the browser may take to say what becomes of a navigation or a file. */
 const DECISION_LIMIT_MS = 1000;
 /** A busy machine takes more than a second to open one. */
@@ -91,13 +90,14 @@ async function settle(
   opener: Page | undefined,
 ): Promise<Effect> {
   const start = performance.now();
-  const lastMoment = start + NAVIGATION_LIMIT_MS;
+  const lastMoment = start + session.host.patience.page;
   let end = performance.now() + CLICK_EFFECT_SETTLE_MS;
   let hasChanged = false;
   let isNew = false;
   /** A sign came before the page had answered, which may be about to say that it still works. */
   let owesAnswer = false;
   let hasOutlastedMotion = false;
+  let hasLookedAgain = false;
   for (;;) {
     if (signs.isTravelling && performance.now() < lastMoment) {
       await arrive(session, signs, lastMoment);
@@ -147,6 +147,9 @@ async function settle(
       const { awaitsAnswer } = signs;
       const goesOn = () => signs.isTravelling || !signs.hasUnanswered || signs.awaitsAnswer !== awaitsAnswer;
       await waitFor(signs, goesOn, left);
+      // Of a long answer, the page may have begun to show the first words.
+      owesAnswer = !hasLookedAgain;
+      hasLookedAgain = true;
     } else if (isYetToTell(signs, start)) {
       const ago = performance.now() - signs.failedAt;
       const isTold = await Promise.race([awaitWords(page, ago, FAILURE_TOLD_MS - ago), signs.next]);
@@ -181,12 +184,22 @@ async function waitForMoreFiles(signs: InputSigns): Promise<void> {
 
 /** Until the document is ready to be read, or the browser has given the journey up. */
 async function arrive(session: BrowserSession, signs: InputSigns, lastMoment: number): Promise<void> {
-  await waitFor(signs, () => !signs.isTravelling, lastMoment - performance.now());
+  const start = performance.now();
+  await waitFor(signs, () => !signs.isTravelling, lastMoment - start);
+  const { page: usual, server } = session.host.patience;
+  const isSlow = signs.awaitsServer;
+  if (isSlow) await waitFor(signs, () => !signs.isTravelling, start + server - performance.now());
   // A server that never answers would keep the page from answering as well.
-  if (signs.isTravelling) await stopLoading(session.page);
+  if (signs.isTravelling) {
+    if (signs.awaitsServer)
+      session.note(
+        `The server had not answered after ${Math.round(server / 1000)} seconds, so the browser has stopped waiting for the next page. What was sent may have taken effect all the same: look before you do it again.`,
+      );
+    await stopLoading(session.page);
+  }
   const page = signs.newTab ?? session.page;
-  const timeout = Math.max(1, lastMoment - performance.now());
-  await page.waitForLoadState('domcontentloaded', { timeout }).catch(() => {}); // It is shown as far as it came.
+  const timeout = isSlow ? usual : Math.max(1, lastMoment - performance.now());
+  await whenReadable(page, timeout).catch(() => {}); // It is shown as far as it came.
 }
 
 async function waitFor(signs: InputSigns, condition: () => boolean, milliseconds: number): Promise<void> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { OutlineNode } from './outline.ts';
+import type { OutlineElement, OutlineNode } from './outline.ts';
 import { writeChanges } from './outlineChanges.ts';
 
 const item = (ref: string, text: string, state = {}): OutlineNode => ({
@@ -118,6 +118,14 @@ test('lines that stayed between others are not taken for gone', () => {
     '- [2 unchanged]',
     '- generic: ]',
   ]);
+});
+
+test('a look that ends is told unless the page itself says the same now', () => {
+  const tab = (state: Partial<OutlineElement>): OutlineNode[] => [{ role: 'tab', name: 'Mine', ...state }];
+  expect(writeChanges(tab({ looks: 'selected' }), tab({ selected: true }))).toEqual([
+    '- tab "Mine" [selected]',
+  ]);
+  expect(writeChanges(tab({ looks: 'cut-off' }), tab({}))).toEqual(['- tab "Mine" [shown]']);
 });
 
 test('a list that got the focus is told with what is chosen in it', () => {

@@ -145,13 +145,16 @@ const ENDED: Record<string, string> = {
   expanded: 'not expanded',
   disabled: 'enabled',
   hidden: 'shown',
+  'cut-off': 'shown',
 };
 
 /** A row that is told again without a word of what it has lost says nothing. */
 function withEnded(before: OutlineNode, after: OutlineNode): OutlineNode {
   if (typeof before === 'string' || typeof after === 'string') return after;
   const ended = Object.keys(ENDED).filter(state => before[state] && !after[state]);
-  if (before.looks && before.looks !== after.looks) ended.push(String(before.looks));
+  const looks = String(before.looks);
+  // The page may say now what only showed before.
+  if (before.looks && before.looks !== after.looks && !after[looks]) ended.push(looks);
   return {
     ...after,
     // Often this is all that tells of a thing which is greyed out.

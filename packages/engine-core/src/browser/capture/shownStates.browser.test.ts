@@ -193,6 +193,12 @@ test.each<[what: string, html: string, lines: string[]]>([
     [],
   ],
   [
+    'no button that shows an icon in place of its words',
+    `<style>button { overflow: hidden; width: 32px; height: 32px; text-indent: -999em } span { display: inline-block; width: 0 } span::before { content: ''; position: absolute; width: 9px; height: 9px; border: solid }</style>
+     <button aria-label="Next month"><span>Next month</span></button><button><span>Last month</span></button>`,
+    [],
+  ],
+  [
     'nothing of a long page that comes out when somebody scrolls on',
     '<p style="height:600px">Lamps</p><section style="height:400px;opacity:0"><h2>Prices</h2><p>9</p></section>',
     [],
@@ -225,7 +231,7 @@ test.each<[what: string, html: string, lines: string[]]>([
      <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>
      <p><b class="disabled">Old</b><b>New</b></p><p><b class="active">One</b><b>Two</b></p>
      <p><b class="inactive" style="color:red">Three</b><b>Four</b></p>
-     <p><b class="active:bold" style="color:red">Five</b><b class="disabled:pale" style="color:#aaa">Six</b><b>Seven</b>
+     <p><b class="tab-after-selected" style="color:red">Four</b><b class="active:bold" style="color:red">Five</b><b class="disabled:pale" style="color:#aaa">Six</b><b>Seven</b>
        <b class="text-current" style="color:red">Eight</b></p>`,
     [],
   ],
@@ -342,6 +348,34 @@ test.each([
   expect((await act('snapshot')).aiSnapshot).toMatch(/Early.*Late/s);
   await service.evaluate(sessionId, `document.querySelector('ul').style = 'display: block'`);
   expect((await act('snapshot')).aiSnapshot).toMatch(/Late.*Early/s);
+});
+
+test('tells the rows and columns of a table in their places when it moves them by styles alone', async () => {
+  const rows = [3, 1, 2].map(
+    n => `<div role="row"><b role="cell">Mug ${n}</b><b role="cell">${n} €</b></div>`,
+  );
+  const html = `<style>[role] { position: absolute; width: 90px; height: 20px } [role=row] { width: 200px }</style>
+    <div role="table" style="width: 200px; height: 90px">${rows.join('')}</div>`;
+  const place = `(line, left) => document.querySelectorAll('[role=row]').forEach((row, index) => {
+    row.style.top = line[index] * 25 + 'px';
+    [...row.children].forEach((cell, column) => { cell.style.left = left[column] + 'px'; });
+  })`;
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = ${JSON.stringify(html)}; (${place})([0, 1, 2], [0, 100])`,
+  );
+  expect((await act('snapshot')).aiSnapshot).toMatch(/Mug 3.*3 €.*Mug 1.*Mug 2/s);
+  await service.evaluate(sessionId, `(${place})([2, 0, 1], [100, 0])`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/1 €.*Mug 1.*2 €.*Mug 2.*3 €.*Mug 3/s);
+});
+
+test('tells no text that styles add to what is not shown', async () => {
+  const html = `<style>i::before { content: 'Wrong password' } b::before { content: 'Sent' }</style>
+    <p style="display: none"><i></i></p><p hidden><i style="display: contents"></i></p><p style="display: contents"><b></b></p>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  const { aiSnapshot } = await act('snapshot');
+  expect(aiSnapshot).toContain('Sent');
+  expect(aiSnapshot).not.toContain('Wrong');
 });
 
 test('tells that a menu has gone beyond the edge of a smaller window', async () => {

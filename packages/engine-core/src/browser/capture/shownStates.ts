@@ -12,8 +12,10 @@ const CONTROLS = new Set(['link', 'button', 'menuitem', 'option', 'tab']);
 export function addShownStates(nodes: readonly OutlineNode[], shown: readonly ShownState[]): void {
   if (shown.length === 0) return;
   const byBox = new Map<string, OutlineElement[]>();
+  const parents = new Map<OutlineNode, OutlineElement>();
   const note = (node: OutlineNode): void => {
     if (typeof node === 'string') return;
+    for (const child of childrenOf(node)) parents.set(child, node);
     if (node.box) {
       const { x, y, width, height } = node.box as Box;
       const key = [x, y, width, height].join(' ');
@@ -24,9 +26,11 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
   };
   nodes.forEach(note);
   for (const { places, states, texts, words } of shown) {
-    if (states.isTurned) {
-      // Whatever else has the same place loses nothing by it.
-      for (const { box } of places) for (const node of byBox.get(box) ?? []) orderAsSeen(node);
+    if (states.isOrder) {
+      orderAsSeen(
+        places.flatMap(({ box }) => byBox.get(box) ?? []),
+        parents,
+      );
       continue;
     }
     const found = places.flatMap(({ role, box }) => {
@@ -50,12 +54,18 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
   }
 }
 
-/** From top to bottom. */
-function orderAsSeen(node: OutlineElement): void {
-  const top = (child: OutlineNode) =>
-    typeof child === 'string' ? undefined : (child.box as Box | undefined)?.y;
-  if (node.children?.every(child => top(child) !== undefined))
-    node.children.sort((one, other) => top(one)! - top(other)!);
+/** Whatever else is beside them keeps its place. */
+function orderAsSeen(
+  parts: readonly OutlineElement[],
+  parents: ReadonlyMap<OutlineNode, OutlineElement>,
+): void {
+  for (const [around, inside] of Map.groupBy(new Set(parts), part => parents.get(part))) {
+    const children = around?.children ?? [];
+    const places = inside.map(part => children.indexOf(part)).sort((one, other) => one - other);
+    inside.forEach((part, index) => {
+      children[places[index]!] = part;
+    });
+  }
 }
 
 const squeeze = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '').toLowerCase();

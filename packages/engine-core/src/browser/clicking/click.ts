@@ -44,10 +44,14 @@ export async function click(
     if (!planned.isControl) await movePointer(page, aim.point).catch(() => {}); // A busy page is pressed all the same.
     const [watch, endsInput] = await Promise.all([watchForEffect(session), askPage(aim.frame, 'guardPress')]);
     const isHeld = endsInput || !planned.isControl;
-    const { missed, controlChanged, isPrevented } = await press(page, aim, { ...how, isHeld });
+    const { missed, controlChanged, isPrevented, slippedAway } = await press(page, aim, { ...how, isHeld });
     if (!missed) {
       noteClick(page, aim.point);
       markClick(session, aim.point);
+      if (slippedAway)
+        session.note(
+          `${aim.name} moved away as the mouse button went down, so it got no click. Look whether it has worked all the same: if not, a user's click would be lost as well.`,
+        );
       const { clickTarget, clickedElement } = planned;
       if (opensTab(aim, how) && !isPrevented) await watch.newTab();
       const effect = await awaitEffect(session, planned, watch, controlChanged, fileRequest);

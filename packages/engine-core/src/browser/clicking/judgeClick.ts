@@ -15,7 +15,9 @@ export function judgeClick(
 ): EnvStateMetadata {
   const isGreyed = !observed && aim.looksDisabled;
   if (isGreyed) session.note(`${aim.name} is greyed out, so it may be disabled at this moment.`);
-  if (!mayReact && !observed) return {};
+  // Plain text is pressed when it looks like a control, and agents would take silence for success.
+  if (!mayReact && !observed)
+    return clickTarget.disabled || aim.opaque || isGreyed ? {} : { note: NO_EFFECT };
   const mode = clickEffectMode();
   if (mode !== 'off') {
     const { tag, role } = clickTarget;

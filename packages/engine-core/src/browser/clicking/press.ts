@@ -55,4 +55,4 @@ export async function press(page: Page, aim: PageAim, how: Press): Promise<Press
   }
 }
 
-const ARRIVED: PressReport = { missed: false, controlChanged: false, isPrevented: false };
+const ARRIVED: PressReport = { missed: false, controlChanged: false, isPrevented: false, slippedAway: false };

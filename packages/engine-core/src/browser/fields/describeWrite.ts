@@ -14,6 +14,10 @@ export function describeWrite(
 ): EnvStateMetadata {
   // Whoever types the text once more would add it twice.
   const isHandedOn = mismatch && !error && after?.takes === 'typing' && !after.secret && after.value === '';
+  if (after && after.proposals.length > 0 && !after.secret)
+    session.note(
+      `Below the field the browser offers ${after.proposals.map(each => `"${each}"`).join(', ')}.`,
+    );
   return {
     ...(error && { error }),
     ...(isHandedOn && {

@@ -516,6 +516,17 @@ describe('secrets', () => {
     expect((await act('snapshot')).aiSnapshot).toContain('/change-password');
   });
 
+  test('of digits go where a second factor asks for its code', async () => {
+    Object.assign(host, { secret: '482913' });
+    const typeInto = async (name: string) => {
+      await show(`<input aria-label="${name}"><input aria-label="Field">`);
+      await typeSecret({ label: name, credentialName: 'dana (2)' });
+      return page.inputValue('input');
+    };
+    expect(await typeInto('Enter the 6-digit code')).toBe('482913');
+    expect(await typeInto('Promo code')).toBe('');
+  });
+
   test('go neither into a frame of another site nor where they would be shown', async () => {
     const { port } = new URL(stand.site.url);
     const ref = await show('<input aria-label="Field"><iframe></iframe>');
@@ -598,6 +609,21 @@ test.each([
   await show(`<input aria-label="Field" role="combobox" onkeydown="if (event.key === 'Enter') ${take}">`);
   const { metadata } = await act('type_text_at', { label: 'Field', text: 'House', pressEnter: true });
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
+});
+
+test('tells what the browser itself offers for a text', async () => {
+  await show(
+    `<input aria-label="Field" list="all"><datalist id="all"><option>Berlin<option>Bern<option>Rome</datalist>`,
+  );
+  const { metadata } = await act('type_text_at', { label: 'Field', text: 'ber' });
+  expect(metadata?.note).toContain('"Berlin", "Bern".');
+});
+
+test('a message in the place of its field, which has moved down, is not what the field holds', async () => {
+  await show(`<input aria-label="Field" onkeydown="if (event.key === 'Enter') {
+    this.insertAdjacentHTML('beforebegin', '<p style=margin:0>You: ' + this.value + '</p>'); this.value = '' }">`);
+  const { metadata } = await act('type_text_at', { label: 'Field', text: 'Hello', pressEnter: true });
+  expect(metadata?.valueAfter).toBeUndefined();
 });
 
 test('tells that a text only searches a list from which nothing is chosen yet', async () => {

@@ -5,6 +5,7 @@ import { inOneLine } from '../guards/quote.ts';
 import { withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { ownerOf } from './secretPlaces.ts';
 
 const ANSWER_LIMIT_MS = 2000;
 
@@ -12,17 +13,18 @@ const ANSWER_LIMIT_MS = 2000;
 const scripted = new WeakMap<Page, string>();
 
 /** Windows of one site read each other. */
-function pagesBeside(page: Page): Page[] {
-  const originOf = (each: Page) => URL.parse(each.url())?.origin;
-  return page
-    .context()
-    .pages()
-    .filter(each => originOf(each) === originOf(page));
+async function pagesBeside(page: Page): Promise<Page[]> {
+  const originOf = async (each: Page) => URL.parse(await ownerOf(each))?.origin;
+  const own = await originOf(page);
+  const pages = page.context().pages();
+  // One that closes has no owner.
+  const origins = await Promise.all(pages.map(each => originOf(each).catch(() => undefined)));
+  return pages.filter((each, index) => each === page || origins[index] === own);
 }
 
 /** Why no script may run now, or nothing. */
 export async function refuseScript({ page }: BrowserSession): Promise<string | undefined> {
-  const frames = pagesBeside(page).flatMap(each => each.frames());
+  const frames = (await pagesBeside(page)).flatMap(each => each.frames());
   const holdSecret = frames.map(frame => {
     // A frame that does not answer or is gone got none.
     return withLimit('secrets', ANSWER_LIMIT_MS, askPage(frame, 'holdsSecret')).catch(() => false);
@@ -43,7 +45,7 @@ const documentIn = (page: Page): Promise<string> => askPage(page, 'documentId').
 export async function refuseAfterScript(page: Page): Promise<string | undefined> {
   const isScripted = async (each: Page) =>
     scripted.has(each) && scripted.get(each) === (await documentIn(each));
-  const beside = pagesBeside(page);
+  const beside = await pagesBeside(page);
   const answers = await Promise.all(beside.map(isScripted));
   const changed = beside.filter((_, index) => answers[index]);
   if (changed.length === 0) return undefined;

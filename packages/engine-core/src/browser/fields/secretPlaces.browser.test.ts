@@ -295,6 +295,37 @@ test.each([false, true])(
   },
 );
 
+const PASSWORD = `'<input type="password">'`;
+const BLOB = `URL.createObjectURL(new Blob([${PASSWORD}], { type: 'text/html' }))`;
+
+test.each([
+  ['a frame that goes on to data', `location = 'data:text/html,' + ${PASSWORD}`, false],
+  ['a frame that goes on to a blob', `location = ${BLOB}`, true],
+  [
+    'a frame within the page',
+    `document.body.append(document.createElement('iframe')), frames[0].document.write(${PASSWORD})`,
+    true,
+  ],
+  ['a window', `open().document.write(${PASSWORD})`, true],
+  ['a window with a blob', `open(${BLOB})`, true],
+])(
+  'what has no address belongs to whoever has made it, be it the app or an advertisement: %s',
+  async (_, code, mayApp) => {
+    const page = (origin: string) => `${origin}/goes?to=${encodeURIComponent(`javascript:void (${code})`)}`;
+    const advertisement = `${site.url}/frames?to=${encodeURIComponent(page(elsewhere()))}`;
+    for (const [url, isTyped] of [
+      [advertisement, false],
+      [`${site.url}/frames?to=${encodeURIComponent(page(site.url))}`, mayApp],
+    ] as const) {
+      const { act } = openSession({ initialUrl: site.url, userPlaces: ownApp() });
+      await act('navigate', { url });
+      await act('wait', { seconds: 1 });
+      const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop' });
+      expect(metadata?.error === undefined, metadata?.error).toBe(isTyped);
+    }
+  },
+);
+
 test('a form in a frame hands no stored password on either', async () => {
   site.posted = [];
   const to = encodeURIComponent(`http://other.localhost:${site.port}/next`);
@@ -392,6 +423,19 @@ test('no script reads what is typed in a window that it has opened', async () =>
   await act('run_js', { code });
   const { metadata } = await act('type_project_credential_at', { credentialName: 'Shop' });
   expect(metadata?.error).toContain(`has changed the tab of ${site.url}`);
+});
+
+test('nor does one in a window without an address', async () => {
+  const { act } = openSession({ initialUrl: site.url, userPlaces: ownApp() });
+  await act('screenshot');
+  await act('run_js', { code: 'void open()' });
+  await act('switch_tab', { tab: 'tab2' });
+  const type = () => act('type_project_credential_at', { credentialName: 'Shop' });
+  const spell = `[...opener.document.querySelector('input').value].join(' ')`;
+  await act('run_js', { code: `setInterval(() => { window.read = ${spell} }, 20)` });
+  await act('switch_tab', { tab: 'tab1' });
+  await act('navigate', { url: `${site.url}/login` });
+  expect((await type()).metadata?.error).toContain('has changed the tab of about:blank');
 });
 
 test('a look by script costs no work in the page, and what it leaves behind is known', async () => {

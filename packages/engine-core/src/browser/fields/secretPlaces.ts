@@ -14,25 +14,47 @@ import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
 
 /** The page itself, and frames of its site, of the app's own or of the user's choice: advertisements ask for passwords, too. */
-export function isOwnFrame(session: BrowserSession, frame: Frame): boolean {
+export async function isOwnFrame(session: BrowserSession, frame: Frame): Promise<boolean> {
   const top = frame.page().mainFrame();
-  const document = documentOf(frame);
-  if (document === top) return true;
+  const document = await documentOf(frame);
+  if (document === top || document.url().startsWith('chrome-extension:')) return true;
   const own = [top.url(), ...addressesInside(session)].map(siteOf);
   const site = siteOf(document.url());
   return site !== '' && (own.includes(site) || isNamedForSecrets(session, document.url()));
 }
 
-/** A frame without an address of its own belongs to the page around it. */
-function documentOf(frame: Frame): Frame {
+/** These say nothing of who has made a document, and any page can go on to one. */
+const WITHOUT_HOST = /^(?:about|blob|data):/i;
+
+/** A frame without an address of its own belongs to the page around it, if that page may read it. */
+async function documentOf(frame: Frame): Promise<Frame> {
   const parent = frame.parentFrame();
-  return parent && !/^(?:https?|file):/.test(frame.url()) ? documentOf(parent) : frame;
+  if (!parent || !WITHOUT_HOST.test(frame.url())) return frame;
+  const element = await frame.frameElement();
+  const isOfParent = await element.evaluate(each => Boolean((each as HTMLIFrameElement).contentDocument));
+  return isOfParent ? documentOf(parent) : frame;
+}
+
+/** The page's address, or the origin of whoever has made it: advertisements open windows without an address. */
+export async function ownerOf(page: Page): Promise<string> {
+  const url = page.url();
+  if (!WITHOUT_HOST.test(url)) return url;
+  const devTools = await devToolsOf(page);
+  const { frame } = (await devTools.send('Page.getFrameTree')).frameTree;
+  // Where no script of the page can answer in the browser's place.
+  const { executionContextId } = await devTools.send('Page.createIsolatedWorld', { frameId: frame.id });
+  const question = { contextId: executionContextId, expression: 'origin' };
+  const { value: origin } = (await devTools.send('Runtime.evaluate', question)).result;
+  const isOfBrowser = origin === 'null' && url.startsWith('about:') && !(await page.opener());
+  return isOfBrowser ? url : String(origin);
 }
 
 /** Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. */
 async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean> {
   const { config, route } = session;
-  // What has no address of its own was made by the page before it.
+  // Nobody tells whose document it is.
+  if (address === 'null') return false;
+  // Extensions and files
   if (!/^https?:/i.test(address)) return true;
   const { secretHosts = [] } = config.userPlaces ?? {};
   const named = secretHosts.filter(host => isNamedAddress({ hosts: [host] }, address));
@@ -76,18 +98,32 @@ export async function refuseSecret(
   credential: { name: string; secret: string },
 ): Promise<string | undefined> {
   const name = inOneLine(field.name);
-  if (!isOwnFrame(session, field.frame)) {
-    return `"${name}" belongs to ${new URL(documentOf(field.frame).url()).host}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to say so, with that address, in the chat or in the project's memory.`;
+  const document = await documentOf(field.frame);
+  if (!(await isOwnFrame(session, field.frame))) {
+    return `"${name}" belongs to ${hostOf(document.url())}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to say so, with that address, in the chat or in the project's memory.`;
   }
-  const places = [field.frame.page().url(), documentOf(field.frame).url(), ...(field.sendsTo ?? [])];
+  const page = document.page();
+  const owner = document === page.mainFrame() ? [] : [document.url()];
+  const places = [await ownerOf(page), ...owner, ...(field.sendsTo ?? [])];
   for (const place of new Set(places)) {
     if (await mayHaveSecrets(session, place)) continue;
-    return `"${inOneLine(credential.name)}" was not stored for ${new URL(place).host}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the test needs that account there, the user has to say so once, with that address, in the chat or in the project's memory.`;
+    return `"${inOneLine(credential.name)}" was not stored for ${hostOf(place)}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the test needs that account there, the user has to say so once, with that address, in the chat or in the project's memory.`;
   }
-  const isSecretField = field.secret || field.servesCanvas || asksForSecret(name, credential.name);
+  const isSecretField =
+    field.secret ||
+    field.servesCanvas ||
+    asksForSecret(name, credential.name) ||
+    (CODE.test(credential.secret) && ASKS_FOR_CODE.test(name));
   if (isSecretField || isLogin(session, credential.secret) || isNamedInPlan(session, name)) return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
+
+const hostOf = (address: string): string => URL.parse(address)?.host || 'a document without an address';
+
+/** Second factors show what is typed, and on test servers users know the code. */
+const CODE = /^\d{4,8}$/;
+const ASKS_FOR_CODE =
+  /(?<!(?:zip|post(?:al)?|promo\p{L}*|discount|voucher|coupon|gift|country|area|bar|qr|product)[ -]?)(?:code|código|код)(?!\p{L})/iu;
 
 /** Of scripts and requests. The app would take the name of a secret for the secret, and refuse it. */
 export const refuseName = (...texts: readonly string[]): string | undefined =>

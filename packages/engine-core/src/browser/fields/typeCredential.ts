@@ -50,8 +50,8 @@ const hasTarget = ({ label, ref, x, y }: ActionCall<'type_project_credential_at'
   (Number.isFinite(x) && Number.isFinite(y));
 
 async function onlyPasswordField(session: BrowserSession) {
-  const frames = session.page.frames().filter(frame => isOwnFrame(session, frame));
-  const visibleIn = frames.map(async frame => {
+  const visibleIn = session.page.frames().map(async frame => {
+    if (!(await isOwnFrame(session, frame).catch(() => false))) return [];
     const fields = frame.locator('input[type=password]').filter({ visible: true }).elementHandles();
     // A frame that is gone or does not answer has no field that anyone could see.
     return withLimit('password fields', 2000, fields).catch((): ElementHandle[] => []);

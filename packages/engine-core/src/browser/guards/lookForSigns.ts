@@ -2,6 +2,7 @@ import type { Frame, Page } from 'playwright-core';
 import type { Complaint } from '../../inPage/guards/complaints.ts';
 import type { BlockSigns } from '../../inPage/guardTools.ts';
 import { withLimit } from '../limits.ts';
+import { whenReadable } from '../navigation/arrival.ts';
 import { askPage } from '../pageTools.ts';
 
 /** A busy machine answers late. */
@@ -28,7 +29,7 @@ export async function lookForSigns(page: Page, isSecondTry = false): Promise<Blo
 export async function followSigns(page: Page, isSecondTry = false): Promise<BlockSigns | undefined> {
   const signs = await askAll(page, isSecondTry);
   if (signs) return signs;
-  await page.waitForLoadState('domcontentloaded', { timeout: DOCUMENT_LIMIT_MS }).catch(() => {}); // Asked anyway.
+  await whenReadable(page, DOCUMENT_LIMIT_MS).catch(() => {}); // Asked anyway.
   return askAll(page, isSecondTry);
 }
 

@@ -28,6 +28,8 @@ export interface Journey {
   kept?: Promise<void>;
   /** Called before every further attempt. */
   clearWay?: () => Promise<void>;
+  /** After it there is no further attempt. */
+  signal?: AbortSignal;
 }
 
 const MOST_ATTEMPTS = 3;
@@ -38,17 +40,29 @@ const STOP_LIMIT_MS = 1_000;
 const RIVALRY_MS = 1_000;
 const NO_CONTENT = [204, 205];
 
-export async function arrive(page: Page, journey: Journey, limitMs: number): Promise<Arrival> {
-  const end = performance.now() + limitMs;
+/** Waits so long for the document to be ready to be read, and for the server's first word longer if `answerMs` says so. */
+export async function arrive(
+  page: Page,
+  journey: Journey,
+  limitMs: number,
+  answerMs = limitMs,
+): Promise<Arrival> {
+  const end = performance.now() + answerMs;
   const left = () => Math.max(1, Math.round(end - performance.now()));
   for (let attempt = 1; ; attempt++) {
-    const arrival = await tryToArrive(page, journey, left);
-    if (arrival.kind !== 'interrupted' || attempt === MOST_ATTEMPTS || left() === 1) return arrival;
+    const arrival = await tryToArrive(page, journey, left, limitMs);
+    const isLast = attempt === MOST_ATTEMPTS || left() === 1 || journey.signal?.aborted;
+    if (arrival.kind !== 'interrupted' || isLast) return arrival;
     await journey.clearWay?.();
   }
 }
 
-async function tryToArrive(page: Page, journey: Journey, left: () => number): Promise<Arrival> {
+async function tryToArrive(
+  page: Page,
+  journey: Journey,
+  left: () => number,
+  limitMs: number,
+): Promise<Arrival> {
   const witness = watchNavigation(page, journey.url);
   try {
     let arrival = await send(page, journey, witness, left());
@@ -57,7 +71,7 @@ async function tryToArrive(page: Page, journey: Journey, left: () => number): Pr
     }
     if (arrival.kind !== 'page') return arrival;
     if (await isReplaced(witness)) return { kind: 'interrupted' };
-    return { ...arrival, isReady: await reachesReadyDom(page, left()) };
+    return { ...arrival, isReady: await reachesReadyDom(page, Math.min(left(), limitMs)) };
   } finally {
     witness.stop();
   }
@@ -109,12 +123,22 @@ async function isReplaced(witness: NavigationWitness): Promise<boolean> {
 
 async function reachesReadyDom(page: Page, timeout: number): Promise<boolean> {
   try {
-    await page.waitForLoadState('domcontentloaded', { timeout });
+    await whenReadable(page, timeout);
     return true;
   } catch (error) {
     if ((error as Error).name === 'TimeoutError') return false;
     throw error;
   }
+}
+
+/**
+ * Waits until the document can be read, and throws when that takes too long. Pages to which somebody goes back may come
+ * from the browser's memory: those are there at once, and the driver hears nothing more of them.
+ */
+export async function whenReadable(page: Page, timeout: number): Promise<void> {
+  const loading = page.waitForLoadState('domcontentloaded', { timeout });
+  const isThere = page.evaluate<boolean>("document.readyState !== 'loading'").catch(() => false);
+  await Promise.race([loading, isThere.then(answer => (answer ? undefined : loading))]);
 }
 
 async function explainFailure(page: Page, error: Error, witness: NavigationWitness): Promise<Arrival> {

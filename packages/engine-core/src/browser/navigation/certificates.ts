@@ -16,8 +16,29 @@ export async function acceptCertificates(session: BrowserSession, page: Page, ur
     const action = isAcceptable(session, requestURL) ? 'continue' : 'cancel';
     devTools.send('Security.handleCertificateError', { eventId, action }).catch(() => {}); // The page is gone.
   });
+  // To judge each certificate keeps the browser from showing a page as it was left to whoever goes back. So that is done
+  // only on the way to other sites.
+  let judgesEach = false;
+  const judge = async (each: boolean) => {
+    judgesEach = each;
+    // The browser does one or the other, and only what comes first can be refused.
+    const ways = [
+      ['Security.setIgnoreCertificateErrors', { ignore: !each }],
+      ['Security.setOverrideCertificateErrors', { override: each }],
+    ] as const;
+    await Promise.all((each ? ways : ways.toReversed()).map(([way, how]) => devTools.send(way, how)));
+  };
+  // The browser holds a page up until it knows how to judge it.
+  devTools.on('Fetch.requestPaused', async ({ requestId, request: { url } }) => {
+    const isElsewhere = !isAcceptable(session, url);
+    try {
+      if (isElsewhere !== judgesEach) await judge(isElsewhere);
+      await devTools.send('Fetch.continueRequest', { requestId });
+    } catch {} // The page is gone.
+  });
   await devTools.send('Security.enable');
-  await devTools.send('Security.setOverrideCertificateErrors', { override: true });
+  await devTools.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+  await judge(false);
   return true;
 }
 

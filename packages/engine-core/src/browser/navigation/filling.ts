@@ -21,13 +21,14 @@ const endless = new WeakMap<Page, Set<string>>();
 
 /** Sends a page somewhere, and lets it bring what belongs there. */
 export async function arriveFilled(
-  { activity, tabs }: Pick<BrowserSession, 'activity' | 'tabs'>,
+  { activity, tabs, signal }: Pick<BrowserSession, 'activity' | 'tabs' | 'signal'>,
   page: Page,
   journey: Journey,
   limitMs: number,
+  answerMs?: number,
 ): Promise<Arrival> {
   const signs = activity.watchInput();
-  const arrival = await arrive(page, { ...journey, kept: tabs.whenKept() }, limitMs);
+  const arrival = await arrive(page, { ...journey, kept: tabs.whenKept(), signal }, limitMs, answerMs);
   if (arrival.kind === 'page' && arrival.isReady) await waitUntilFilled(page, signs);
   return arrival;
 }

@@ -22,11 +22,9 @@ export async function goThroughHistory(
     return { note: `There is no page to go ${direction} to, so the page stayed as it was.` };
   }
   const journey = stepTo(page, url, direction);
-  return describeArrival(
-    session,
-    await arriveFilled(session, page, journey, session.host.patience.page),
-    url,
-  );
+  const { patience } = session.host;
+  const arrival = await arriveFilled(session, page, journey, patience.page, patience.server);
+  return describeArrival(session, arrival, url);
 }
 
 /** One step, also when it is asked for again because something got in between. */

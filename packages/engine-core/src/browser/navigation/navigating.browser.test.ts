@@ -6,7 +6,9 @@ import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import { makeCertificate } from './certificate.fixture.ts';
 import { startTestSite, type TestSite } from './site.fixture.ts';
 
-const { openSession, service } = openAgentBrowser({ patience: { page: 5000, startPage: 5000 } });
+const { openSession, service } = openAgentBrowser({
+  patience: { page: 5000, startPage: 5000, server: 8000 },
+});
 let site: TestSite;
 beforeAll(async () => {
   site = await startTestSite();
@@ -53,6 +55,32 @@ test('the address of the open page loads it again, also one that names a part of
   await service.evaluate(sessionId, "document.body.textContent = 'Entered before'");
   expect((await act('navigate', { url })).aiSnapshot).not.toContain('Entered before');
   expect(await service.evaluate(sessionId, 'document.body.textContent')).not.toContain('Entered before');
+});
+
+test.each(['go_back', 'click_at'] as const)(
+  'by %s an agent comes back to a page as it was left',
+  async way => {
+    const { act } = openSession();
+    await act('navigate', { url: `${site.url}/offer` });
+    await act('click_at', { label: '1 row' });
+    await act('click_at', { label: 'On' });
+    const start = performance.now();
+    const { aiSnapshot, domChanges, metadata } = await act(way, { label: 'Back' });
+    expect(metadata?.events).toEqual({});
+    expect([aiSnapshot, domChanges]).toEqual([
+      expect.stringContaining('2 rows'),
+      expect.stringContaining(`navigated to ${site.url}/offer`),
+    ]);
+    // Nothing tells the driver that such a page is ready.
+    expect(performance.now() - start).toBeLessThan(4500);
+  },
+);
+
+test('who comes back to a page finds what is in its frames', async () => {
+  const { act } = openSession();
+  await act('navigate', { url: `${site.url}/framed` });
+  await act('click_at', { label: 'On' });
+  expect((await act('go_back')).aiSnapshot).toContain('heading "Next"');
 });
 
 test('an agent hears whether the page was loaded anew', async () => {
@@ -131,6 +159,16 @@ describe.concurrent('servers that take too long', () => {
     expect((await act('navigate', { url: `${site.url}/next` })).aiSnapshot).toContain('Next');
   });
 
+  test('a form that was sent is not called back while its server thinks', async () => {
+    const { act } = openSession();
+    await act('navigate', { url: `${site.url}/orders` });
+    expect((await act('click_at', { label: 'thinks' })).aiSnapshot).toContain('Ordered');
+    await act('go_back');
+    const { metadata, url } = await act('click_at', { label: 'hangs' });
+    expect([url, metadata?.note]).toEqual([`${site.url}/orders`, expect.stringContaining('not answered')]);
+    expect((await act('screenshot')).aiSnapshot).toContain('hangs');
+  });
+
   test('without any page to go on with the driver’s own error comes through', async () => {
     const { act } = openSession();
     await expect(act('navigate', { url: `${site.url}/hangs` })).rejects.toThrow(
@@ -175,19 +213,28 @@ test('a start address whose certificate is refused is tested without HTTPS, and 
   });
 });
 
-test('certificates of one’s own machine are accepted, also for what the page loads', async () => {
+test('certificates of one’s own machine are accepted, also for what the page loads, and no others', async () => {
+  const visited: string[] = [];
   const [app, api] = Array.from({ length: 2 }, () =>
-    createServer(makeCertificate(), (_request, response) => {
+    createServer(makeCertificate(), ({ headers, url }, response) => {
+      visited.push(`https://${headers.host}${url}`);
       response.writeHead(200, { 'content-type': 'text/html', 'access-control-allow-origin': '*' });
       response.end(
-        `<h1>Orders</h1><script>fetch('${urlOf(api!)}/').then(() => document.body.append('Loaded'))</script>`,
+        `<h1>Orders</h1><a href="${partner}">Partner</a> <a href="/next">Next</a>
+        <script>fetch('${urlOf(api!)}/').then(() => document.body.append('Loaded'))</script>`,
       );
     }).listen(0),
   );
   const urlOf = (server: Server) => `https://localhost:${(server.address() as AddressInfo).port}`;
   await Promise.all([once(app!, 'listening'), once(api!, 'listening')]);
+  // The same machine by an address that nobody takes for it.
+  const partner = `${urlOf(api!).replace('localhost', '[::ffff:7f00:1]')}/partner`;
   const { act } = openSession({ initialUrl: urlOf(app!) });
   expect((await act('screenshot')).aiSnapshot).toMatch(/Orders[\s\S]*Loaded/);
+  await act('click_at', { label: 'Partner' });
+  expect(visited).not.toContain(partner);
+  await act('navigate', { url: urlOf(app!) });
+  expect((await act('click_at', { label: 'Next' })).aiSnapshot).toMatch(/Orders[\s\S]*Loaded/);
   const withoutHttps = openSession({ initialUrl: `${site.url}/asks-its-api` });
   expect((await withoutHttps.act('screenshot')).aiSnapshot).toContain('Loaded');
   for (const server of [app!, api!]) server.close();

@@ -15,7 +15,8 @@ export async function openPage(
   const url = session.route.withoutRefusedCertificate(address);
   const previousUrl = page.url();
   session.route.headsFor(address, session.config);
-  const arrival = await visit(session, page, url, session.host.patience.page);
+  const { patience } = session.host;
+  const arrival = await visit(session, page, url, patience.page, patience.server);
   // Without a page before it there is nothing to go on with.
   if (arrival.kind === 'too late' && previousUrl === 'about:blank') throw arrival.error;
 
@@ -57,7 +58,7 @@ export function describeArrival(
     case 'too late':
       return {
         pageSettled: false,
-        error: `${place} did not open within ${host.patience.page / 1000} seconds, so ${rest}. Try once more: it may only have been slow.`,
+        error: `${place} did not open within ${host.patience.server / 1000} seconds, so ${rest}. Try once more: it may only have been slow.`,
       };
     case 'kept':
       return {};

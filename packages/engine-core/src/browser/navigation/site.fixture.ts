@@ -54,6 +54,16 @@ const PAGES: Record<string, Answer> = {
   '/moves-on': { body: '<script>location.replace("/next")</script>' },
   '/begins': { body: '<a href="/en/login?next=/begins">Log in</a> <a href="/en/login">Sign in</a>' },
   '/posts': { body: '<a href="/r/4711">Sign in</a> <form action="/r/4711"><button>Log in</button></form>' },
+  '/offer': {
+    body: `<button onclick="this.textContent = '2 rows'; throw new Error('No price')">1 row</button> <a href="/back">On</a>`,
+  },
+  '/framed': { body: '<iframe src="/next"></iframe> <a href="/back">On</a>' },
+  '/back': { body: '<button onclick="history.back()">Back</button>' },
+  '/orders': {
+    body: ['thinks', 'hangs']
+      .map(path => `<form method=post action=${path}><button>${path}</button></form>`)
+      .join(''),
+  },
   '/login/next-step': { body: '<h1>Enter the code</h1>' },
 };
 
@@ -132,6 +142,9 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       return;
     case '/very-late':
       setTimeout(html, 2300);
+      return;
+    case '/thinks':
+      setTimeout(html, 6000, '<h1>Ordered</h1>');
       return;
     case '/code':
       setTimeout(() => {

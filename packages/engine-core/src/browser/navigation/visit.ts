@@ -16,13 +16,14 @@ export async function visit(
   page: Page,
   url: string,
   limitMs: number,
+  answerMs?: number,
 ): Promise<Arrival> {
   const isFirst = !session.route.hasOpenedPage;
   session.route.hasOpenedPage = true;
   // Its API may need them.
   if (url.startsWith('http:')) await acceptCertificates(session, page, url);
   try {
-    const arrival = await arriveFilled(session, page, journeyTo(page, url), limitMs);
+    const arrival = await arriveFilled(session, page, journeyTo(page, url), limitMs, answerMs);
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
     // Error pages may look like any other.
     if (status >= 400) session.note(`The server answered ${url} with HTTP status ${status}.`);
@@ -36,7 +37,7 @@ export async function visit(
     if (errorCode && (await acceptCertificates(session, page, url))) {
       // The browser's own error page answers nobody.
       await page.goto('about:blank');
-      return visit(session, page, url, limitMs);
+      return visit(session, page, url, limitMs, answerMs);
     }
     throw inPlainWords(error as Error, url);
   }

@@ -1,6 +1,6 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from 'playwright-core';
 import { TimeLimitError, withLimit } from '../limits.ts';
-import { limitDriverMemory, limitPostedData } from './driverMemory.ts';
+import { limitDriverMemory, mendCalls } from './driverFaults.ts';
 import { launchOptions } from './launchOptions.ts';
 import { buildStealthUserAgent } from './stealth.ts';
 
@@ -75,7 +75,7 @@ export class BrowserProcess {
     const browser = await chromium.launch(
       launchOptions(await this.findExecutable(), this.headless, this.environment),
     );
-    await limitPostedData(browser);
+    await mendCalls(browser);
     const devTools = await browser.newBrowserCDPSession();
     const { userAgent } = await devTools.send('Browser.getVersion');
     await devTools.detach();

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { type Browser, type BrowserContext, chromium } from 'playwright-core';
 import { extensionFolder } from '../extensionFolder.ts';
 import { withLimit } from '../limits.ts';
-import { limitDriverMemory, limitPostedData } from './driverMemory.ts';
+import { limitDriverMemory, mendCalls } from './driverFaults.ts';
 import { launchOptions } from './launchOptions.ts';
 import type { SessionSettings } from './settings.ts';
 import { buildStealthUserAgent } from './stealth.ts';
@@ -56,7 +56,7 @@ export async function startExtensionBrowser(
     }
   };
   try {
-    await limitPostedData(browser);
+    await mendCalls(browser);
     processId = await withLimit('browser', START_LIMIT_MS, processIdOf(browser));
     const folder = await loadableFolder(await extensionFolder(extensionPath), profileFolder);
     await withLimit('extension', START_LIMIT_MS, loadExtension(browser, folder));

@@ -14,6 +14,8 @@ const SPARE_PROCESS_FEATURE = 'SpareRendererForSitePerProcess';
 
 /** Chromium heeds only the last list of disabled features, so ours repeats the driver's. */
 export const DISABLED_FEATURES: readonly string[] = [
+  // By it, pages with frames are kept out of the browser's memory.
+  'DeprecateUnload',
   ...ADDRESS_BAR_FEATURES,
   SWIPE_FEATURE,
   SPARE_PROCESS_FEATURE,
@@ -42,6 +44,8 @@ export const UNWANTED_ARGS: readonly string[] = [
   '--disable-popup-blocking',
   // A page that changes its address without end is slowed down, so that it cannot hold up those of all other agents.
   '--disable-ipc-flooding-protection',
+  // Who goes back finds a page as it was left, with all that its scripts have made of it.
+  '--disable-back-forward-cache',
 ];
 
 /** How the service starts every Chromium, those with an extension and a profile of their own included. */

@@ -3,7 +3,6 @@ import type { BrowserSessionConfig } from '../../contracts/browserService.ts';
 import { withLimit } from '../limits.ts';
 import { installPageTools } from '../pageTools.ts';
 import type { HeldSession } from './heldSession.ts';
-import { replacePrintDialog } from './printDialog.ts';
 import { applySeedBrowserStorage } from './seedStorage.ts';
 import { BrowserSession } from './session.ts';
 import { settingsOf } from './settings.ts';
@@ -59,11 +58,7 @@ async function prepare(
   context: BrowserContext,
   seeds: Pick<BrowserSessionConfig, 'seedCookies' | 'seedLocalStorage'>,
 ): Promise<void> {
-  await Promise.all([
-    installPageTools(context),
-    applyStealthInitScript(context),
-    replacePrintDialog(context),
-  ]);
+  await Promise.all([installPageTools(context), applyStealthInitScript(context)]);
   const isEmpty = context.pages().length === 0;
   await Promise.all([
     applySeedBrowserStorage(context, seeds, (msg, data) => held.log(msg, data, 'warn')),

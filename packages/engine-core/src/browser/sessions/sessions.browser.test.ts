@@ -238,14 +238,34 @@ test('a page cannot put its own tools in the place of those that watch it', asyn
   expect((await act('click_at', { label: 'Dead' })).metadata?.effectObserved).toBe(false);
 });
 
-test('a button that prints has an effect, and holds nobody up', async () => {
-  const { act } = openSession();
-  await act('navigate', { url: 'data:text/html,<button onclick="print()">Print</button>' });
-  const printed = await act('click_at', { label: 'Print' });
-  expect(printed.metadata).toMatchObject({
-    effectObserved: true,
-    note: expect.stringMatching(/print dialog/),
-  });
+test.each([
+  ['prints', 'print()', /print dialog/],
+  [
+    'wants a passkey',
+    'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) } })',
+    /passkey/,
+  ],
+  ['records the screen', 'navigator.mediaDevices.getDisplayMedia()', /record the screen/],
+  ['looks for people', 'navigator.geolocation.getCurrentPosition(() => {})', /location/],
+])('a button that %s has an effect, and the page goes on', async (_, script, dialog) => {
+  const { act, sessionId } = openSession();
+  await act('navigate', { url: '/' });
+  const buttons = `<button onclick="${script}">Ask</button><button onclick="this.textContent = 'Went on'">Go on</button>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(buttons)}`);
+  const asked = await act('click_at', { label: 'Ask' });
+  expect(asked.metadata).toMatchObject({ effectObserved: true, note: expect.stringMatching(dialog) });
+  expect((await act('click_at', { label: 'Go on' })).aiSnapshot).toContain('Went on');
+});
+
+test('who stops an action while a server thinks keeps the page before it', async () => {
+  const { act, sessionId } = openSession();
+  await act('navigate', { url: '/' });
+  const link = '<a href="/obstacles/slow?seconds=40">Report</a> <input aria-label="Name" value="Mira">';
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(link)}`);
+  const config = { model: 'test:model', screenWidth: 1280, screenHeight: 720 };
+  const click = { sessionId, action: 'click_at' as const, args: { label: 'Report' }, config };
+  await expect(service.invoke(click, AbortSignal.timeout(1500))).rejects.toThrow();
+  expect((await act('screenshot')).aiSnapshot).toContain('Mira');
 });
 
 test('an action that never ends gives way to the next one', async () => {

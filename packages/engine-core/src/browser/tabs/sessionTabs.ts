@@ -2,6 +2,8 @@ import type { Page } from 'playwright-core';
 import type { EnvStateMetadata } from '../../contracts/browserService.ts';
 import { describeCrash } from '../../errors/lostPage.ts';
 import { withLimit } from '../limits.ts';
+import { whenReadable } from '../navigation/arrival.ts';
+import { askPage } from '../pageTools.ts';
 import type { SessionSettings } from '../sessions/settings.ts';
 import { PageDialogs, type WindowHost } from './dialogs.ts';
 import { type Extension, findExtension } from './extension.ts';
@@ -197,11 +199,15 @@ export class SessionTabs {
   private async show(): Promise<void> {
     const page = this.pages[this.activeTab].at(-1)!;
     if (page === this.active) return;
+    const left = this.active;
     this.active = page;
     if (page === this.unseenPopup) this.unseenPopup = undefined;
     // A page that is busy is shown as it is.
     const timeout = LOAD_LIMIT_MS;
-    await page.waitForLoadState('domcontentloaded', { timeout }).catch(() => {});
+    await whenReadable(page, timeout).catch(() => {});
     await withLimit('tab', SHOW_LIMIT_MS, page.bringToFront()).catch(() => {});
+    const tell = (each: Page) =>
+      withLimit('tab', SHOW_LIMIT_MS, askPage(each, 'bringToFront', each === page));
+    await Promise.allSettled([left, page].filter(each => !each.isClosed()).map(tell));
   }
 }

@@ -82,6 +82,21 @@ test('when a window closes in which people allow something, the page behind it i
   expect((await act('click_at', { label: 'Allow' })).aiSnapshot).toContain('Connected');
 });
 
+test('who comes back to a tab finds what the page asks for then', async () => {
+  const { sessionId, act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  await liveSession(sessionId).page.evaluate(() => {
+    document.body.innerHTML = '<a href="/obstacles/toast" target="_blank">Elsewhere</a><p>Old</p>';
+    document.addEventListener('visibilitychange', async () => {
+      if (document.hidden) return;
+      await fetch('/obstacles/slow?seconds=0.4');
+      document.querySelector('p')!.textContent = 'New';
+    });
+  });
+  expect((await act('click_at', { label: 'Elsewhere' })).metadata?.activeTab).toBe('tab2');
+  expect((await act('switch_tab', { tab: 'tab1' })).aiSnapshot).toContain('New');
+});
+
 test('a session outlives the pages that close or crash', async () => {
   const { sessionId, act } = stand.openSession();
   const livePage = () => liveSession(sessionId).page;

@@ -176,9 +176,9 @@ function colourIn(css: string): Colour | undefined {
 
 const CHOSEN = ['selected', 'active', 'current', 'checked', 'chosen', 'pressed', 'toggled'];
 const CALLED_CHOSEN = CHOSEN.map(word => `[class*=${word} i]`).join();
-/** Not "inactive" or "not-selected", nor "active:bold" for what would be, nor "text-current" for a colour. */
+/** Not "inactive", "not-selected" or "after-selected", nor "active:bold" for what would be, nor "text-current" for a colour. */
 const SAYS_CHOSEN = new RegExp(
-  `(?<![a-z]|(?:text|fill|stroke|bg|border|ring|outline|not|non|no|has|hide)[-_ ])(?:${CHOSEN.join('|')})(?![a-z:\\]]|[-_]none)`,
+  `(?<![a-z]|(?:text|fill|stroke|bg|border|ring|outline|not|non|no|has|hide|before|after)[-_ ])(?:${CHOSEN.join('|')})(?![a-z:\\]]|[-_]none)`,
   'i',
 );
 /** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
@@ -206,10 +206,16 @@ const isOnlyCurrent = (element: Element): boolean => {
 const isOnlyPointedAt = (element: Element, popups: Map<Element, boolean>): boolean =>
   !SURELY_CHOSEN.test(element.getAttribute('class') ?? '') && isInPopup(element, popups);
 
+/** Whole widgets, and fields that somebody fills in, are called active as well. */
+const isOnlyInUse = (element: Element): boolean =>
+  !SURELY_CHOSEN.test(element.getAttribute('class') ?? '') &&
+  (element.matches(WIDGETS) || element.querySelector('input, textarea, select') !== null);
+const WIDGETS = 'main, section, dialog, [role=dialog], [role=region], [role=status]';
+
 export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
   const popups = new Map<Element, boolean>();
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
-    if (!isCalledChosen(element) || tellsItself(element)) continue;
+    if (!isCalledChosen(element) || tellsItself(element) || isOnlyInUse(element)) continue;
     if (element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);

@@ -97,14 +97,14 @@ export function namelessControls(): NamelessControl[] {
 /** The driver tells of these, but not what an icon makes of them. Without an icon they are nameless for people, too. */
 export function* controlsWithoutName(): Generator<{ control: Element; name: string }> {
   for (const control of document.querySelectorAll('button, a, [role=button]')) {
-    if (hasText(control) || control.querySelector('[aria-label], [alt]:not([alt=""])')) continue;
-    // To the driver, the letter that a font draws as an icon is a better name than a title.
+    if (hasWords(control) || control.querySelector('[aria-label], [alt]:not([alt=""])')) continue;
+    // To the driver, the sign that is drawn as an icon is a better name than a title.
     const title = [control, ...control.querySelectorAll('[title]')]
       .map(each => each.getAttribute('title')?.trim())
       .find(Boolean);
     const [known = title] = namesOf(control);
     if (known && known === title) yield { control, name: title };
-    if (known) continue;
+    if (known || hasText(control)) continue;
     const icons = [...control.querySelectorAll('[class]')].filter(isDrawn);
     const styles = [...icons.flatMap(icon => [...icon.classList]), ...[...control.classList].filter(isIcon)];
     const name = testNameOf(control) || wordsOfStyles(styles);
@@ -140,6 +140,7 @@ function boxesAround(element: Element): Box[] {
 }
 
 const hasText = (element: Element): boolean => /\S/.test(element.textContent);
+const hasWords = (element: Element): boolean => /[\p{L}\p{N}]/u.test(element.textContent);
 
 /** Libraries of icons begin all their names in the same way. */
 const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js)$/i;

@@ -1,17 +1,18 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
 import { ChangedElements } from '../changes/changedElements.ts';
+import { isControl } from '../elements/controls.ts';
 import { collapse, labelsOf } from '../elements/names.ts';
 import { elementsIn } from '../elements/tree.ts';
 import { chosenEntries, greyedEntries } from './looks.ts';
 import { controlsWithoutName } from './namelessControls.ts';
 import { elementsWithoutPlace, unseenParts } from './outOfSight.ts';
+import { partsAsSeen } from './seenOrder.ts';
 import { spannedCells } from './spannedCells.ts';
-import { turnedColumns } from './turnedColumns.ts';
 
 type States = Record<string, string | true>;
 
 export interface ShownState {
-  /** Of the elements that may stand for it in an outline, the best first. */
+  /** Of the elements that may stand for it in an outline, the best first. Of parts, in the order in which people see them. */
   places: { role: string; box: string }[];
   states: States;
   /** All that is in them. What lies on top of one another has the same box. */
@@ -53,8 +54,13 @@ export function shownStates(): ShownState[] {
     add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withLikes(element), { looks });
-  for (const { element, looks } of unseenParts(changed))
-    add(withLikes(element), { looks }, wordsInLine(element));
+  for (const { element, looks } of unseenParts(changed)) {
+    // A button is there, whatever people see of the words in it.
+    const likes = withLikes(element).filter(
+      each => looks !== 'hidden' || !isControl(each) || element.contains(each),
+    );
+    add(likes, { looks }, wordsInLine(element));
+  }
   for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
@@ -62,8 +68,12 @@ export function shownStates(): ShownState[] {
   for (const box of document.querySelectorAll(SILENCED))
     found.push({ places: withLikes(box).map(placeOf), states: { ariaHidden: true }, texts: '' });
   // They may hold a whole chat, and its words would not help to find it.
-  for (const box of turnedColumns(changed))
-    found.push({ places: [placeOf(box)], states: { isTurned: true }, texts: '' });
+  for (const parts of partsAsSeen(changed))
+    found.push({
+      places: parts.flatMap(withOnlyChildren).map(placeOf),
+      states: { isOrder: true },
+      texts: '',
+    });
   return found;
 }
 
@@ -99,12 +109,12 @@ const withLikes = (element: Element): Element[] => [
 ];
 
 function withOnlyChildren(element: Element): Element[] {
-  const child = onlyChildOf(element);
+  const child = hasOwnText(element) ? undefined : onlyChildOf(element);
   return child ? [element, ...withOnlyChildren(child)] : [element];
 }
 
 function withOnlyParents({ parentElement: around }: Element): Element[] {
-  const isAlone = around && around !== document.body && onlyChildOf(around) && !hasOwnText(around);
+  const isAlone = around && around !== document.body && !hasOwnText(around) && onlyChildOf(around);
   return isAlone ? [around, ...withOnlyParents(around)] : [];
 }
 

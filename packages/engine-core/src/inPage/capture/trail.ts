@@ -25,6 +25,8 @@ function noteStep(isHash: boolean): void {
 
 if (isWholePage) {
   if (location.href !== 'about:blank') noteStep(false);
+  // Somebody has come back to it, and it is as it was left.
+  addEventListener('pageshow', ({ persisted }) => persisted && noteStep(false));
   navigation.addEventListener('currententrychange', () => {
     const before = address;
     address = location.href;

@@ -3,6 +3,7 @@ import { onDocumentChange, onScroll } from '../domObserver.ts';
 import { controlAround } from '../elements/controls.ts';
 import { isWithin, parentOf } from '../elements/tree.ts';
 import { focusedElement } from '../fields/fieldState.ts';
+import { GrowingTexts } from './growingTexts.ts';
 import { Motion } from './motion.ts';
 import { Rhythm } from './rhythm.ts';
 import { ScrollPositions } from './scrolling.ts';
@@ -59,6 +60,7 @@ class EffectWatch {
   motionLeft = 0;
   readonly start = now();
   private readonly motion = new Motion();
+  private readonly growing = new GrowingTexts();
   private focus = focusedElement();
   /** What people could read before the input. */
   readonly text: string;
@@ -88,6 +90,7 @@ class EffectWatch {
   note(place: Node): void {
     const time = now();
     const rhythm = rhythms.get(place) ?? new Rhythm();
+    if (this.isArmed && !this.isTold) this.growing.note(place, time, rhythm.wentOnUntil(this.start));
     if (!rhythm.isRoutine(time, lastInput)) this.noteChange(time);
     rhythms.set(place, rhythm);
   }
@@ -147,6 +150,10 @@ class EffectWatch {
   asksToWait(): boolean {
     if (!this.isArmed && isBlank()) return true;
     return this.lastChange !== undefined && waitingSigns().some(sign => !this.signsBefore.has(sign));
+  }
+
+  isWriting(): boolean {
+    return this.growing.isWriting(now());
   }
 
   private focusHasMoved(): boolean {

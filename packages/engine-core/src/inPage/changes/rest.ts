@@ -56,7 +56,8 @@ export async function comeToRest(patience: number, limit: number): Promise<Rest>
   }
 }
 
-const isWorking = (): boolean => awaitsWorker() || isPuttingOff() || effectWatch.asksToWait();
+const isWorking = (): boolean =>
+  awaitsWorker() || isPuttingOff() || effectWatch.isWriting() || effectWatch.asksToWait();
 
 /** Applications often take over what looks like a way to another document. */
 function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {

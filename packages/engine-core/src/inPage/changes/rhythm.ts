@@ -6,6 +6,8 @@ const REMEMBERED_GAPS = 5;
 
 /** What comes this long after an input may still be its effect. */
 const LATE_EFFECT_MS = 1000;
+const RECENT_MS = 2000;
+
 /** What follows an input at once is its effect: in a slow rhythm anything else would be a rare coincidence. */
 const AT_ONCE_MS = 30;
 const SLOW_MS = 1000;
@@ -32,6 +34,11 @@ export class Rhythm {
     if (isBeat && Number.isFinite(gap)) this.gaps = [...this.gaps, gap].slice(-REMEMBERED_GAPS);
     if (isBeat || isLate) this.last = time;
     return this.wasRoutine;
+  }
+
+  /** Whether it has happened again and again, and did so shortly before that time. */
+  wentOnUntil(time: number): boolean {
+    return !Number.isNaN(this.usualGap()) && this.last <= time && this.last > time - RECENT_MS;
   }
 
   /** Not a number until there is a rhythm. Nothing compares with that. */

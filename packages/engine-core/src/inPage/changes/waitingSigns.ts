@@ -40,12 +40,12 @@ export const isBlank = (): boolean =>
   ![...document.querySelectorAll(SHOWS)].some(each => each.checkVisibility());
 const SHOWS = 'input, button, select, textarea, img, svg, canvas, video, iframe, frame, embed, object';
 
-/** Advertisements may load for ever. */
+/** Advertisements may load for ever. Who has just used the form of a payment provider waits for it. */
 const isForeignFrame = (): boolean => {
   try {
     return !top!.document;
   } catch {
-    return true;
+    return !document.hasFocus();
   }
 };
 
@@ -57,8 +57,17 @@ export function waitingSigns(): Element[] {
     ...[...root.querySelectorAll(CALLED_BUSY)].filter(each => movesWithoutEnd(each) || hidesPage(each)),
     ...elementsThatAsk(root),
   ]);
-  return signs.filter(sign => sign.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
+  return signs.filter(
+    sign => sign.checkVisibility({ opacityProperty: true, visibilityProperty: true }) && hasPlace(sign),
+  );
 }
+
+/** Some libraries keep a bar in every field, and give it a height while it is needed. */
+const hasPlace = (sign: Element): boolean =>
+  [sign, ...sign.children].some(each => {
+    const { width, height } = each.getBoundingClientRect();
+    return width > 0 && height > 0;
+  });
 
 /** It stands still and says "Completed", not "40% done". */
 const isFullBar = (element: Element): boolean =>

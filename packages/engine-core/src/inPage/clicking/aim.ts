@@ -211,6 +211,17 @@ function isWritingBeside(element: Element): boolean {
 export const aimedElement = (): Element | undefined => target?.element;
 export const aimedSubject = (): Element | undefined => target?.subject;
 
+/** What the browser itself shows while the pointer rests there. It is in no picture. */
+export function tooltip(): string {
+  const titleOf = (element: Element): string | null =>
+    element instanceof SVGElement
+      ? (element.querySelector(':scope > title')?.textContent ?? null)
+      : element.getAttribute('title');
+  const under = [...document.querySelectorAll(':hover')].at(-1) ?? target?.element;
+  const holder = under && closest(under, each => titleOf(each) !== null);
+  return (holder && titleOf(holder)?.trim()) ?? '';
+}
+
 /** A list that does not open has the focus all the same, so that a value can be written into it. */
 export function focusAimedList(): void {
   const select = target && closest(target.element, each => each instanceof HTMLSelectElement);

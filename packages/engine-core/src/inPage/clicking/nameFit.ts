@@ -138,9 +138,12 @@ function fitOfNames(names: string[], wanted: Wanted): number | undefined {
 
 /** Forms end their labels with a colon or the star of a required field. */
 const loosen = (text: string): string => collapse(text.toLowerCase().replace(/[\s:*]+$/, ''));
-/** "Cart 2", "Inbox (12)" or "Messages 99+ unread" are still called as they were without anything in them. */
+/**
+ * "Cart 2", "Inbox (12)" or "Messages 99+ unread" are still called as they were without anything in them. What follows a
+ * number belongs to it, as in "10:00".
+ */
 const withoutCounter = (text: string): string =>
-  loosen(text.replace(/[\s:,·(]+\d{1,3}\+?(?:\s\p{L}+)?[\s)]*$/u, ''));
+  loosen(text.replace(/(?<![\d\s:,·(])[\s:,·(]+\d{1,3}\+?(?:\s\p{L}+)?[\s)]*$/u, ''));
 const squeeze = (text: string | null): string => (text ?? '').toLowerCase().replace(/\s+/g, '');
 
 const contains = (name: string, { loose }: Wanted): boolean => placeOfWords(loosen(name), loose) >= 0;

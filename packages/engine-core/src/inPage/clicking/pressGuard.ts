@@ -20,6 +20,8 @@ export interface PressReport {
   controlChanged: boolean;
   /** The page keeps the browser from following the link. */
   isPrevented: boolean;
+  /** The page moved it as the button went down, and it came up beside it: nothing was clicked, as for anybody. */
+  slippedAway: boolean;
 }
 
 let guard: PressGuard | undefined;
@@ -45,6 +47,7 @@ class PressGuard {
   private readonly stateBefore: string;
   private accepted: boolean | undefined;
   private click: Event | undefined;
+  private isBeside = false;
   /** Should the host never come back, then later presses are none of this guard's business. */
   private readonly end = now() + 5000;
 
@@ -60,6 +63,8 @@ class PressGuard {
     // What follows the first event belongs to the same press, wherever the page has moved meanwhile.
     this.accepted ??= this.accepts(hit);
     if (event.type === 'click') this.click = event;
+    if (event.type === 'click')
+      this.isBeside = !this.accepts(hit) && isBeyond(this.control, event as MouseEvent);
     if (this.accepted) return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -70,6 +75,7 @@ class PressGuard {
       missed: this.accepted === false,
       controlChanged: stateOf(this.control) !== this.stateBefore,
       isPrevented: this.click?.defaultPrevented === true,
+      slippedAway: this.accepted === true && this.isBeside,
     };
   }
 }
@@ -94,6 +100,13 @@ export function finishPress(): PressReport | undefined {
   const report = guard?.report();
   guard = undefined;
   return report;
+}
+
+/** What is gone has often been meant to go. */
+function isBeyond(control: Element, { clientX, clientY }: MouseEvent): boolean {
+  const { left, top, right, bottom } = control.getBoundingClientRect();
+  const isOver = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+  return control.checkVisibility() && !isOver;
 }
 
 /** What a press changes without a change of the document. It is compared here and never leaves the page. */

@@ -172,6 +172,9 @@ export const CELLS = 'td, [role=cell], [role=gridcell]';
 const FIELDS =
   'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), textarea, select, [contenteditable]';
 
+const SEARCHES = 'input[type=search], [role=searchbox]';
+const NOT_OF_SEARCH = 'h1, h2, h3, h4, h5, h6, [role=heading], a';
+
 const LONGEST_CAPTION = 80;
 const LETTERS = /\p{L}/u;
 /** "kg", "EUR" or "%" behind a field. */
@@ -191,7 +194,8 @@ export function captionBeside(field: Element): string {
     each.checkVisibility({ visibilityProperty: true }) &&
     !closest(each, layer => isOpenList(layer) && !layer.contains(field));
   closest(field, around => {
-    if (around === document.body) return true;
+    // In a grid, the other cells of the row hold other data.
+    if (around === document.body || around.matches('[role=row]')) return true;
     const others = [...around.querySelectorAll(FIELDS)].filter(isOther);
     if (others.length > 0) {
       caption = captionAmong(field, around, others);
@@ -201,8 +205,11 @@ export function captionBeside(field: Element): string {
     if (around === field) return false;
     if (!(field instanceof HTMLInputElement)) start = barBefore(start, around) ?? start;
     const limits = { length: LONGEST_CAPTION + 1, captionOf: field };
+    // The search of a site often stands below its title, beside its links, and above what it has found.
+    const isSearch = field.matches(SEARCHES);
+    if (isSearch && around.querySelector(NOT_OF_SEARCH)) return true;
     const before = textOf(around, { ...limits, until: start });
-    const all = start === field ? textOf(around, limits) || (namesOf(around)[0] ?? '') : before;
+    const all = start === field && !isSearch ? textOf(around, limits) || (namesOf(around)[0] ?? '') : before;
     unit ||= all;
     caption = LETTERS.test(before) ? before : UNIT.test(all) ? '' : all;
     return caption !== '';

@@ -1,5 +1,5 @@
 // What people could get to see: by looking, or by scrolling as far as the page lets them.
-import { frameworkHandlerOf } from './controls.ts';
+import { frameworkHandlerOf, isControl } from './controls.ts';
 import { onListening } from './listeners.ts';
 import { type Axis, hasMoreThanShows, scrolls, wayBack, windowScrolls } from './scrollers.ts';
 import { childrenOf, parentOf } from './tree.ts';
@@ -120,7 +120,9 @@ export class Sight {
       if (answer) return true;
       answer = this.shows(child) ?? answer;
     }
-    return answer;
+    // Of many buttons people see the icon, and the words are moved out of the way.
+    const isIcon = answer === false && isControl(element) && !element.matches(FIELDS);
+    return isIcon && isPartly(element.getBoundingClientRect(), this.roomOf(element)) ? true : answer;
   }
 
   private showsItself(element: Element, texts: readonly Text[]): boolean | undefined {

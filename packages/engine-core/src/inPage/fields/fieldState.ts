@@ -34,6 +34,8 @@ export interface FieldState {
   sendsTo?: string[];
   /** Selects only. */
   options?: string[];
+  /** What the browser itself offers below the field for the text in it. It is in no picture. */
+  proposals: string[];
 }
 
 /** What the next key goes to. Every frame remembers an active element, but only one of them has the focus. */
@@ -89,10 +91,20 @@ export function stateOf(element: Element): FieldState {
       : (isTextField(element) || element.matches('[role=textbox]')) &&
         !isSegment(element) &&
         !(takes === 'keys' && servesCells(element)),
+    proposals: isInput && value !== '' && element.list ? proposalsFor(value, element.list) : [],
     ...(field.form && { sendsTo: targetsOf(field.form) }),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
   };
 }
+
+const MOST_PROPOSALS = 20;
+
+const proposalsFor = (value: string, { options }: HTMLDataListElement): string[] =>
+  [...options]
+    .filter(option => !option.disabled && option.value !== value)
+    .filter(option => `${option.value} ${option.label}`.toLowerCase().includes(value.toLowerCase()))
+    .slice(0, MOST_PROPOSALS)
+    .map(option => option.value);
 
 /** Also of a form whose page has given a field the name "action". */
 function targetsOf(form: HTMLFormElement): string[] {

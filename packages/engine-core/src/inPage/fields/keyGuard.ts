@@ -116,15 +116,22 @@ const FRAME_WIDTH = 24;
  * frame around the field or in a cell without one. Empty when the page has gone on to something else.
  */
 export function textLeft(typed: string): string {
-  const { field, place } = guard ?? {};
+  const { field } = guard ?? {};
+  // A chat moves its field further down with each message.
+  const place = field?.checkVisibility() ? field.getBoundingClientRect() : guard?.place;
   if (!field || !place) return '';
   const value = field.isConnected ? stateOf(field).value : '';
   if (value.trim() !== '') return value;
-  const hit = elementAt({ x: place.x + place.width / 2, y: place.y + place.height / 2 });
+  const middle = { x: place.x + place.width / 2, y: place.y + place.height / 2 };
+  const hit = elementAt(middle);
   const holder = hit && closest(hit, each => textOf(each) !== '');
   if (!holder || holder.getBoundingClientRect().height > place.height + FRAME_WIDTH) return '';
-  const text = textOf(holder);
-  return text.toLowerCase().includes(collapse(typed).toLowerCase()) ? text : '';
+  const words = collapse(typed).toLowerCase();
+  const tells = (each: Element) => textOf(each).toLowerCase().includes(words);
+  let teller = holder;
+  for (let part: Element | undefined = holder; part; part = [...part.children].find(tells)) teller = part;
+  const { top, bottom } = teller.getBoundingClientRect();
+  return tells(holder) && top <= middle.y && middle.y <= bottom ? textOf(holder) : '';
 }
 
 export function endKeyGuard(): void {

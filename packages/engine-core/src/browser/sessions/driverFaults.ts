@@ -17,7 +17,23 @@ export function limitDriverMemory(): void {
   bundle.server?.setMaxDispatchersForTest?.(MOST_RECORDS);
 }
 
+/**
+ * Has the browser send along whatever a page posts, which nobody here reads. A large upload would hold up all agents, and
+ * one of 150 MB end the host.
+ */
 const MOST_POSTED_BYTES = 64 * 1024;
+
+/** Tells what styles write before and behind an element as part of the page, also where the element itself is not shown. */
+const READS_STYLES = 'function getCSSContent(element, pseudo) {';
+const ONLY_WHERE_DRAWN = `if (pseudo && !(${isDrawn})(element)) return undefined;`;
+
+/** Runs in the page. */
+function isDrawn(element: Element): boolean {
+  if (element.checkVisibility()) return true;
+  // Such an element has no box of its own, and what is in it shows all the same.
+  if (getComputedStyle(element).display !== 'contents') return false;
+  return element.parentElement === null || isDrawn(element.parentElement);
+}
 
 interface DriverSession {
   send(method: string, params?: object): Promise<unknown>;
@@ -28,22 +44,18 @@ interface DriverInside {
     toImpl?(page: Page): { delegate?: { _networkManager?: { _sessions?: Map<DriverSession, unknown> } } };
   };
 }
-const limited = new WeakSet<object>();
+const mended = new WeakSet<object>();
 
-/**
- * The driver has the browser send along whatever a page posts, which nobody here reads. A large upload would hold up all
- * agents, and one of 150 MB end the host. It offers no option for this either.
- */
-export async function limitPostedData(browser: Browser): Promise<void> {
+/** It offers no option for these either. */
+export async function mendCalls(browser: Browser): Promise<void> {
   const { _connection: driver } = browser as DriverInside;
   const ofBrowser = driver?.toImpl?.(browser)._session;
   const prototype: DriverSession = ofBrowser && Object.getPrototypeOf(ofBrowser);
-  if (prototype && !limited.has(prototype)) {
-    limited.add(prototype);
+  if (prototype && !mended.has(prototype)) {
+    mended.add(prototype);
     const { send } = prototype;
     prototype.send = function (method, params) {
-      const limit = method === 'Network.enable' && { maxPostDataSize: MOST_POSTED_BYTES };
-      return send.call(this, method, limit ? { ...limit, ...params } : params);
+      return send.call(this, method, mendedParams(method, params));
     };
   }
   // A browser with a profile has pages from the beginning.
@@ -52,4 +64,13 @@ export async function limitPostedData(browser: Browser): Promise<void> {
     ...(driver?.toImpl?.(page).delegate?._networkManager?._sessions?.keys() ?? []),
   ]);
   await Promise.all(sessions.map(session => session.send('Network.enable')));
+}
+
+function mendedParams(method: string, params: { expression?: string } = {}): object {
+  if (method === 'Network.enable') return { maxPostDataSize: MOST_POSTED_BYTES, ...params };
+  if (method !== 'Runtime.evaluate' || !params.expression?.includes(READS_STYLES)) return params;
+  return {
+    ...params,
+    expression: params.expression.replace(READS_STYLES, () => READS_STYLES + ONLY_WHERE_DRAWN),
+  };
 }
