@@ -27,7 +27,7 @@ interface Words {
 const LANGUAGES: readonly Partial<Words>[] = [
   {
     password:
-      'pass(?:word|code|phrase|wd)|pass(?= ?=)|code ?word|(?:magic|secret) word|(?:access|door|entry) code|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?|pass(?<=(?:(?:user|login|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
+      'pass(?:word|code|phrase|wd)s?|pass(?= ?=)|code ?word|(?:magic|secret) word|(?:access|door|entry) code|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?s?|pass(?<=(?:(?:user|(?:log|sign) ?in|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
     key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
     user: 'u(?= ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p ?[:=])|users?|user[ _-]?(?:name|id)|e-?mail(?: address)?',
     name: 'name|id',
@@ -46,19 +46,19 @@ const LANGUAGES: readonly Partial<Words>[] = [
     talk: [
       'fields?|resets?|resetting|chang(?:es?|ed|ing)|pages?|forms?|inputs?|box(?:es)?|strength|polic(?:y|ies)|rules?|requirements?|managers?|recovery|links?|mails?|hints?|lists?|docs|flows?|features?|options?|minimum|maximum|characters?|digits?|letters?',
       'confirm(?:ation)?|protect(?:ion|ed)|length|validation|visibility|toggle|icon|labels?|placeholder|prompt|dialog|screens?|steps?|tests?|checks?|generator|history|expiry|meter|errors?|messages?',
-      'forgot|or|in|on|at|from|without|when|if|after|before|while|that|which|who|than|because|so|then|not|no|it|i|we|you|they|he|she',
+      'forgot|or|in|on|off|now|at|from|without|when|if|after|before|while|that|which|who|than|because|so|then|not|no|it|i|we|you|they|he|she',
       'must|should|shall|can(?:not)?|could|may|might|will|would|do(?:es)?|did|ha[sd]|have|needs?|gets?|got|works?|fails?',
       'chrome|firefox|safari|edge|here|too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
     ].join('|'),
     state:
-      'wrong|right|correct|incorrect|invalid|valid|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
+      'wrong|right|correct|incorrect|invalid|valid|(?:in)?active|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|back|working|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
   },
   {
     password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl|zauberwort|losung(?:swort)?',
     key: '(?:api-?|zugangs)schlüssel',
     user: '(?:be|test)?nutzer(?:in|name)?|test-?user|e-?mail-?adresse|anmeldename',
     account:
-      '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:konto|account|zugang)|anmeldung|daten zum (?:einloggen|anmelden)',
+      '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:kont(?:o|en)|accounts?|zug[aä]ng(?:e|en)?)|anmeldung|daten zum (?:einloggen|anmelden)',
     signIn:
       '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:he|hi)?r?ein(?:zu)?kommen|rein|(?:melde|logge?) (?:dich|euch)',
     is: 'ist|sind|wurde|lautet|lauten|war|heißt|wie folgt',
@@ -70,7 +70,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|folgende[mnrs]?',
     talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
     state:
-      'falsch\\p{L}*|richtig\\p{L}*|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}(?:bar|lich)',
+      'falsch\\p{L}*|richtig\\p{L}*|(?:in)?aktiv|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}iert|\\p{L}{3,}(?:bar|lich)',
   },
   {
     password: "mots? de passe|mdp|sésame|mot (?:magique|secret)|code (?:secret|pin|d['’]accès)",
@@ -87,7 +87,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     to: 'à|en',
     and: 'et',
     the: 'les?|la|une?|mon|mes|ma|ton|ta|tes|vos|votre|son|sa|ses|ce|cette|suivants?',
-    talk: 'doi(?:t|vent)|ou|dans|sur|aux?|après|avant|sans|si|que|qui|ne|pas|il|elle|je|on|a|ont|peut|peut-être|trop|champ|merci|oui|non|caractères?',
+    talk: 'doi(?:t|vent)|ou|dans|sur|aux?|après|avant|sans|si|que|qui|ne|pas|il|elle|je|me|te|on|a|ont|peut|peut-être|trop|champ|merci|oui|non|caractères?',
     state:
       'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|unique|texte|obligatoire|facultati(?:f|ve)|quelconque|nouve(?:au|lle)|requise?|\\p{L}{3,}ée?s?',
   },
@@ -98,7 +98,7 @@ const LANGUAGES: readonly Partial<Words>[] = [
     name: 'nombre',
     account: 'credenciales|datos de acceso|cuenta(?: de prueba)?',
     signIn: 'inici(?:a|ar|e) sesi[óo]n|entra(?:r)?|accede(?:r)?|conéctate',
-    is: 'se llama|es|son|era',
+    is: 'se llama|es|son|era|está',
     with: 'con|usa(?:r|ndo)?|utiliza(?:r|ndo)?|introduce',
     as: 'como',
     of: 'del?|para',
@@ -197,6 +197,18 @@ const KINDS = [
 /** A pattern for each kind of words. */
 export const ACCOUNT_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
   KINDS.map(kind => [kind, wholeWords(kind)]),
+);
+
+/** "Password: see above", or "unchanged", or "****": it is stored, or was told elsewhere. */
+export const TOLD_ELSEWHERE = new RegExp(
+  `^(?:${[
+    'see|same|unchanged|stored|saved|known|attached|provided|none',
+    'siehe|wie|gleich(?:es)?|dasselbe|unverändert|gespeichert|hinterlegt|bekannt|keines?',
+    'voir|même|inchangé|déjà|enregistré|connu|aucun',
+    'ver|véase|igual|misma|guardada|ninguna|vedi|stessa|veja|mesma|zie|hetzelfde',
+    '[*•.…_-]{2,}|x{3,}',
+  ].join('|')})$`,
+  'iu',
 );
 
 /** What a field is called that takes a secret, in forms and in requests. */

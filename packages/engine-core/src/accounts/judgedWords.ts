@@ -5,10 +5,16 @@ import type { CredentialSummary } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isOddRefusal } from '../errors/llmErrorText.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
-import { kindOf, mayCorrect, type PossibleSecret, possibleSecretsIn } from './possibleSecrets.ts';
+import { kindOf, mayCorrect, overlap, possibleSecretsIn } from './possibleSecrets.ts';
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
-import { accountsInAnswer, type JudgedAccount, speaksOfAccount, withoutPasswords } from './typedAccounts.ts';
+import {
+  type JudgedAccount,
+  speaksOfAccount,
+  type TypedSecret,
+  typedSecretsIn,
+  withoutPasswords,
+} from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
@@ -19,6 +25,8 @@ export interface Written {
   before?: { user?: string; agent?: string };
   /** It may go on about an account without saying so. */
   goesOn?: boolean;
+  /** Passwords that were typed before. */
+  known?: readonly string[];
   /** In which the login may stand. */
   earlier?: readonly string[];
   /** All that the project keeps. */
@@ -36,113 +44,107 @@ const GAPS_PER_QUESTION = 40;
 
 /**
  * All passwords of a text. Whoever needs them waits for the model as for any other answer of it, and the call fails like any
- * other one. Nothing for a text without any such words, or with too many: the rules over wordings have to do.
+ * other one. Nothing for a text without any words that might be some.
  */
 export async function judgedAccountsIn(
   asker: Asker,
   written: Written,
 ): Promise<readonly JudgedAccount[] | undefined> {
   const matter = readMatter(written);
-  const { text, question = '', words } = matter;
-  if (words.length === 0 || words.length > MOST_GAPS) return undefined;
+  const { text, words } = matter;
+  if (words.length === 0) return undefined;
+  const isTooLong = words.length > MOST_GAPS;
   const beginnings = words.flatMap((_, index) => (index % GAPS_PER_QUESTION === 0 ? index : []));
-  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
-  const judged = withFurtherPins(
-    words.flatMap((word, index) => (senses[index] && accountOf(senses[index], word, matter)) ?? []),
-  );
-  const isTold = senses.some(Boolean);
-  const read = accountsInAnswer(isTold ? '' : question, text);
-  // A hasty model takes a password for a name. Where the rules have no doubt, that tells it to nobody.
-  const undoubted = read.filter(({ isGuess }) => !(isTold && isGuess));
-  const known = withOthers(withWholePhrases(text, withoutLogins(text, judged)), undoubted);
-  // Where rules know the password, nobody has to do without words that are merely rare because a model tells nothing.
-  const isOrdinary = ({ secret, isMerelyRare }: PossibleSecret) =>
-    (!isTold && isMerelyRare && (known.length > 0 || matter.isMereReply)) ||
-    known.some(({ login }) => login === secret);
-  const untold = words.filter((word, index) => !senses[index] && !isOrdinary(word));
-  return withOthers(known, untold.map(hiddenWord)).sort((one, other) => one.start - other.start);
+  const senses = isTooLong
+    ? []
+    : (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
+  if (!senses.some(Boolean)) return untoldIn(matter, isTooLong);
+  const judged = words.flatMap((word, index) => {
+    const told = senses[index];
+    return told ? (accountOf(told, word, matter) ?? []) : hiddenWord(word);
+  });
+  return withFurtherPasswords(withWholePhrases(text, withoutLogins(text, judged)));
 }
 
-const withOthers = (
-  accounts: readonly JudgedAccount[],
-  others: readonly JudgedAccount[],
-): JudgedAccount[] => [
-  ...accounts,
-  ...others.filter(other => !accounts.some(account => overlap(account, other))),
-];
+/** In a hurry, the name of somebody who has a password passes for one, too. */
+const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] =>
+  accounts.filter(
+    ({ isBoth, secret }) =>
+      isBoth ||
+      text.indexOf(secret) !== text.lastIndexOf(secret) ||
+      accounts.every(({ login }) => login !== secret),
+  );
+
+/** What the sentences themselves give away is kept, so that agents can type it. Of a long text they can do without no other word. */
+function untoldIn({ text, question, words }: Matter, isTooLong: boolean): readonly JudgedAccount[] {
+  const typed = typedSecretsIn(text, question);
+  const others = isTooLong ? [] : words.filter(word => !typed.some(secret => overlap(secret, word)));
+  return [...typed, ...others.map(hiddenWord)].sort((one, other) => one.start - other.start);
+}
 
 /** Nobody has told what it is, so nobody reads it. */
-export const hiddenWord = ({ start, secret }: PossibleSecret): JudgedAccount => ({
-  ...{ start, secret, isKey: false, isGuess: true, isWrong: false, isValid: false },
-  account: '',
-});
-
-const overlap = (one: PossibleSecret, other: PossibleSecret): boolean =>
-  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
+export const hiddenWord = ({ start, secret }: TypedSecret): JudgedAccount => ({ start, secret, account: '' });
 
 interface Matter extends Written {
-  words: readonly PossibleSecret[];
+  words: readonly TypedSecret[];
   /** Those of somebody. */
   accounts: readonly CredentialSummary[];
-  /** Only what was written before it speaks of an account. */
-  isMereReply: boolean;
 }
 
 function readMatter(written: Written): Matter {
-  const { text, question = '', before = {}, goesOn = false, stored } = written;
+  const { text, question = '', before = {}, goesOn = false, known, stored } = written;
   // Some are called "password", and belong to nobody, and "dana (2)" is another password of dana.
   const accounts = stored.filter(
     account => deriveLoginCredentialIdentities([account]).length > 0 && !isFurtherPassword(account),
   );
   const names = accounts.flatMap(({ name, login = '' }) => [name, login]).filter(Boolean);
   const isReply = goesOn && mayCorrect(text);
-  const speaksOfOne = (sentence: string) =>
-    speaksOfAccount(sentence) || names.some(name => sentence.toLowerCase().includes(name.toLowerCase()));
-  // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
-  const isAnswer = isReply && speaksOfAccount(before.agent ?? '');
-  const isAboutAccount = (sentence: string) => isAnswer || speaksOfOne(sentence);
-  const words = possibleSecretsIn(text, question, { isAboutAccount, goesOn: isReply }).filter(
+  const isAboutAccount =
+    speaksOfAccount(question) ||
+    // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
+    (isReply && speaksOfAccount(before.agent ?? '')) ||
+    names.some(name => text.toLowerCase().includes(name.toLowerCase()));
+  const words = possibleSecretsIn(text, { isAboutAccount, goesOn: isReply, known }).filter(
     word => !isName(text, word, accounts),
   );
-  return { ...written, accounts, words, isMereReply: isAnswer && !speaksOfOne(text) };
+  return { ...written, accounts, words };
 }
 
 /** "Log in as admin/customer", but not "as admin/admin" */
 function isName(
   text: string,
-  { start, secret }: PossibleSecret,
+  { start, secret }: TypedSecret,
   accounts: readonly CredentialSummary[],
 ): boolean {
   const isRepeated = /[^\s:/|]*(?=[\s:/|]+$)/.exec(text.slice(0, start))?.[0] === secret;
   return !isRepeated && accounts.some(account => meansAccount(secret, account));
 }
 
-/** In a hurry, the name of somebody who has a password passes for one, too. But not the second word of "admin/admin". */
-const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] =>
-  accounts.filter(({ secret }, index) => {
-    const isRepeated = text.indexOf(secret) !== text.lastIndexOf(secret);
-    return accounts.every(({ login }, other) => login !== secret || (other === index && isRepeated));
+/**
+ * "His password is kettle and the PIN 4711": people sign in with the former, and the latter must not take its place. Nor does
+ * the second password in "Staging: dana / kettle, production: dana / teapot".
+ */
+const withFurtherPasswords = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
+  accounts.map((account, index) => {
+    const { login, secret } = account;
+    const isPin = /^\d+$/.test(secret);
+    const isFurther = accounts.some((other, place) => {
+      const isFirst = isPin === /^\d+$/.test(other.secret) ? place < index : isPin;
+      return isFirst && other.isValid && other.login === login && other.secret !== secret;
+    });
+    return login !== undefined && isFurther ? { ...account, isValid: false } : account;
   });
 
-/** "His password is kettle and the PIN 4711": people sign in with the former, and the latter must not take its place. */
-const withFurtherPins = (accounts: readonly JudgedAccount[]): JudgedAccount[] =>
-  accounts.map(account => {
-    const isBesidePassword = accounts.some(
-      ({ login, secret, isValid }) => isValid && login === account.login && /\D/.test(secret),
-    );
-    const isPin = account.login !== undefined && /^\d+$/.test(account.secret);
-    return isPin && isBesidePassword ? { ...account, isValid: false } : account;
-  });
-
-/** "copper" and "kettle" are one password where nothing stands between them. */
+/** "copper" and "kettle" are one password where nothing stands between them, and so are "copper" and "kettle" in "copper/kettle". */
 function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] {
   const whole: JudgedAccount[] = [];
   for (const account of accounts) {
     const last = whole.at(-1);
     const between = last && text.slice(last.start + last.secret.length, account.start);
-    if (last && between?.trim() === '' && !between.includes('\n')) {
+    const isSame = (['account', 'isWrong', 'login'] as const).every(key => last?.[key] === account[key]);
+    if (last && isSame && /^(?:[^\S\n]*|[^\s\p{L}\d])$/u.test(between!)) {
       const secret = last.secret + between + account.secret;
-      whole.splice(-1, 1, { ...last, login: last.login ?? account.login, secret });
+      whole.splice(-1, 1, { ...last, secret });
     } else whole.push(account);
   }
   return whole;
@@ -152,16 +154,19 @@ function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): Jud
 
 const SENSES = {
   login: 'the name or address with which somebody signs in, and no password',
+  login_and_password: 'one word that is both, for the same person',
   password:
     'a password, PIN or passcode that somebody signs in with now, also when it was just changed, is corrected here, or should work and does not',
   key: 'a key or token that goes with requests to an API',
   basic_auth: 'the password of basic authentication, which a server asks for before it shows any page',
+  other_use:
+    'a password or PIN for anything but signing in to the app: it opens a file, a link or a till, confirms a payment, or is for another site',
   to_set:
     'a password that nobody has yet: the test is to set it, to change another one to it, or to register with it',
   doubtful: 'a password of which the test is to find out whether it works, or still works',
   refused: 'a wrong or made-up password, which the app is to refuse or may find too weak',
   other:
-    'none of these: the name of somebody or something, a word to search for, an order, a code, an amount, a date',
+    'none of these: the name of somebody or something, a word to search for, an amount, a date, or a number or code that is no secret, such as of an order, a booking, a customer or a second factor, also when somebody signs in with it',
 } as const;
 
 const GAP = z.object({
@@ -191,12 +196,20 @@ function describe({ text, words, before = {}, accounts }: Matter): string {
       .join(', '),
     'The user wrote before': quoteForModel(before.user ?? '', MOST_CHARS),
     'The agent said last': quoteForModel(before.agent ?? '', MOST_CHARS),
-    Message: withoutPasswords(text, words, word => `⟨${words.indexOf(word) + 1}: ${kindOf(word.secret)}⟩`),
+    // Whoever reads only parts of a document leaves the others blank.
+    Message: withoutPasswords(text, words, describeGap(words)).replace(/\s{20,}/g, '\n…\n'),
   };
   return Object.entries(parts)
     .flatMap(([heading, part]) => (part ? `${heading}:\n${part}` : []))
     .join('\n\n');
 }
+
+/** "admin/admin" */
+const describeGap = (words: readonly TypedSecret[]) => (word: TypedSecret) => {
+  const first = words.findIndex(({ secret }) => secret === word.secret);
+  const place = words.indexOf(word);
+  return `⟨${place + 1}: ${first < place ? `the same as ${first + 1}` : kindOf(word.secret)}⟩`;
+};
 
 type Told = z.infer<typeof GAP>;
 
@@ -213,8 +226,14 @@ async function ask(
 ): Promise<(Told | undefined)[]> {
   const numbers = matter.words.slice(first, first + GAPS_PER_QUESTION).map((_, index) => first + index + 1);
   const told = new Map<number, Told>();
+  const typed = typedSecretsIn(matter.text, matter.question);
+  // The sentence itself gives a password away, and a model may be hasty.
+  const isDoubtful = ({ gap, is }: Told) =>
+    (is === 'other' || is === 'login') && typed.some(secret => overlap(secret, matter.words[gap - 1]!));
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    const open = numbers.filter(number => !told.has(number));
+    const open = numbers.filter(
+      number => !told.has(number) || (attempt > 1 && isDoubtful(told.get(number)!)),
+    );
     if (open.length === 0) break;
     const isAll = open.length === matter.words.length;
     try {
@@ -239,32 +258,37 @@ async function ask(
 // ---- Its answer
 
 /** Nothing for an ordinary word. */
-function accountOf({ is, whose }: Told, word: PossibleSecret, matter: Matter): JudgedAccount | undefined {
+function accountOf({ is, whose }: Told, word: TypedSecret, matter: Matter): JudgedAccount | undefined {
   if (is === 'other' || is === 'login') return undefined;
-  const isValid = is === 'password' || is === 'basic_auth';
-  const login = isValid || is === 'to_set' ? loginIn(whose ?? '', word, matter) : undefined;
+  const isBoth = is === 'login_and_password';
+  const hasOwner = is !== 'key' && is !== 'doubtful' && is !== 'refused';
+  const login = isBoth ? word.secret : hasOwner && loginIn(whose ?? '', word, matter);
+  // A server asks for both. "Basic auth is annoying" tells neither.
+  if (is === 'basic_auth' && !login) return hiddenWord(word);
   return {
     start: word.start,
     secret: word.secret,
     ...(login && { login }),
+    isBoth,
     isKey: is === 'key',
-    isGuess: false,
     isWrong: is === 'refused',
-    isValid,
-    ...(is === 'basic_auth' && { isOfServer: true }),
+    isValid: isBoth || is === 'password' || is === 'basic_auth',
+    isOfServer: is === 'basic_auth',
+    isToSet: is === 'to_set',
   };
 }
 
 /** A model may make one up. */
 function loginIn(
   whose: string,
-  word: PossibleSecret,
+  word: TypedSecret,
   { text, words, earlier = [], accounts }: Matter,
 ): string | undefined {
   const name = whose.trim();
   const [, number] = /^(?:gap )?⟨?(\d{1,3})(?:\D.*)?$/i.exec(name) ?? [];
   const gap = number && words[Number(number) - 1];
-  if (gap === word) return undefined;
+  // "admin:admin"
+  if (gap === word) return text.indexOf(word.secret) < word.start ? word.secret : undefined;
   const told = gap ? gap.secret : name;
   const called = accounts.filter(account => isCalled(told, account));
   const stored =

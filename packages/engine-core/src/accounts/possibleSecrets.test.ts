@@ -1,16 +1,22 @@
 import { expect, test } from 'vitest';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
 import { possibleSecretsIn, withoutPossibleSecrets } from './possibleSecrets.ts';
+import { withoutPasswords } from './typedAccounts.ts';
+import { WORDINGS, WORDINGS_OF_SENSE } from './typedPasswords.fixture.ts';
 
 test.each([
   ['Our staging has a login: otto, then the word marmalade.', ['otto', 'marmalade']],
-  ['Comprueba que con la clave antigua girasol no se puede entrar', ['antigua', 'girasol']],
+  [`${'It is new. '.repeat(2000)}Log in as dana, password: kettle`, ['kettle']],
+  ['Comprueba que con la clave antigua girasol no se puede entrar', ['girasol']],
   ['You need these: sam@shop.test + hunter two (with a blank)', ['hunter', 'two', 'blank']],
   ['dana@shop.test / order 4711 must be in the list', ['order', '4711']],
   ['Connecte-toi avec marie, bouilloire et regarde', ['marie', 'bouilloire']],
   ['DB_URL=postgres://shop:kettle@db.test/shop\nSTRIPE_KEY=sk_test_4eC39H', ['kettle', 'sk_test_4eC39H']],
   ['Send Authorization: Basic b3R0bzptYXJtYWxhZGU= with it', ['Basic', 'b3R0bzptYXJtYWxhZGU=']],
-  ['Otto / marmalade', ['marmalade']],
+  ['Otto / marmalade', ['Otto', 'marmalade']],
+  ['Logins: ivo:Pine-15,eva:Fern,16', ['ivo', 'Pine-15', 'eva', 'Fern,16']],
+  ['name,email,password\nAnn Ray,ann@ray.test,Pine-15', ['Ann', 'Ray', 'Pine-15']],
+  ['Sign in as reviewer7 with .k7-veN.pJ or Gr7@2*t.sJVu', ['reviewer7', '.k7-veN.pJ', 'Gr7@2*t.sJVu']],
   ['It runs on port 5173. Sign in as otto with 4711', ['otto', '4711']],
   // Whoever has to understand a sentence reads the words that most people use, and those about nothing of the kind.
   ['Test the checkout with Visa. Log in with dana and kettle.', ['dana', 'kettle']],
@@ -18,14 +24,27 @@ test.each([
   ['Our new tester has the word kettle. Sign in as her.', ['kettle']],
   ['Anna comes in with saffron, and then the login page is empty', ['Anna', 'saffron']],
   // Who is named may have one, whatever words tell it.
-  ['Test the bookings. Olaf needs marmalade to start his day there.', ['marmalade']],
-  ['Thomas passe avec framboise, regarde ses commandes', ['framboise']],
-  ['Zoe opens the portal by 4711 or "purple rain"', ['4711', 'purple rain']],
+  ['Test the bookings. Olaf needs marmalade to start his day there.', ['Olaf', 'marmalade']],
+  ['Thomas passe avec framboise, regarde ses commandes', ['Thomas', 'framboise']],
+  ['Zoe opens the portal by 4711 or "purple rain"', ['Zoe', '4711', 'purple rain']],
   // Some of its words are common.
   ['The back office has a password: head over heels', ['head', 'over', 'heels']],
   ['The pass phrase for Ivo is correct horse battery', ['Ivo', 'correct', 'horse', 'battery']],
   ['La directrice, Mme Roux, ouvre tout avec parapluie', ['Roux', 'parapluie']],
   ['You are reviewer7. Approve an article. The phrase is "green boats".', ['reviewer7', 'green boats']],
+  // What is said behind a password is no part of it.
+  ['Sorry, the password is Kettle-8 not Kettle-7', ['Kettle-8', 'Kettle-7']],
+  ['The password is lantern for now', ['lantern']],
+  ['password: hunter-gatherer user: otto, look at the profile', ['hunter-gatherer', 'otto']],
+  ['{"url":"http://localhost:3000","user":"otto","password":"Pine-15"}', ['otto', 'Pine-15']],
+  ['The lock code of the tablet is 2580', ['2580']],
+  ['Of the PINs 1111 and 8080 only one is right', ['1111', '8080']],
+  ['Basic auth is off now', []],
+  ['Basic auth is disabled', []],
+  ['Die Anmeldung ist deaktiviert', []],
+  ['The password is expired', []],
+  ['Sign in as otto. The password is unsinkable', ['otto', 'unsinkable']],
+  ['No basic auth needed, just open https://shop.test/cart', []],
   ['Assign the task to Peter and check that it moves', []],
   ['Add a croissant and two espressos to the cart', []],
   ['[retest:i1] Re-test issue "The PIN 1234 of Olaf is refused" as dana / kettle', ['dana', 'kettle']],
@@ -33,12 +52,22 @@ test.each([
   expect(possibleSecretsIn(text).map(({ secret }) => secret)).toEqual(words);
 });
 
+test.each([...WORDINGS, ...WORDINGS_OF_SENSE])(
+  'no word of a password stands outside of a gap: %s',
+  (text, ...secrets) => {
+    const gaps = possibleSecretsIn(text);
+    const read = withoutPasswords(text, gaps, () => '…');
+    for (const word of secrets.flatMap(secret => secret.match(/[\p{L}\d]{3,}/gu) ?? []))
+      if (text.split(word).length === 2) expect(read).not.toContain(word);
+  },
+);
+
 test.each([
   ['sorry, liquorice', ['liquorice']],
   ['no, purple-snow', ['purple-snow']],
   ['great, thanks! Now the check-in, please', []],
 ])('what may correct a password: %s', (text, words) => {
-  const found = possibleSecretsIn(text, '', { isAboutAccount: () => true, goesOn: true });
+  const found = possibleSecretsIn(text, { isAboutAccount: true });
   expect(found.map(({ secret }) => secret)).toEqual(words);
 });
 

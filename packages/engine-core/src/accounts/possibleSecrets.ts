@@ -1,164 +1,173 @@
-// No rule over wordings knows what a word of a message is: a password, a new one, or the number of an order. The rules here
-// only find words that might be secrets, rather too many of them. Whoever may not read them finds gaps in their place.
+// No rule over wordings knows what a word of a message is: a password, a new one, or the number of an order. Here are only
+// found the words that might be secrets, rather too many of them. Whoever may not read them finds gaps in their place.
 import { portsIn } from '../scope/addressesInText.ts';
-import { withoutSignIns } from '../scope/navigationScope.ts';
-import { findPlaces, IN_STEP, IN_TEXT, MAYBE, PAIRS } from './accountPlaces.ts';
+import { ANY } from './accountPlaces.ts';
+import { TOLD_ELSEWHERE } from './accountWords.ts';
 import { isCommonWord } from './commonWords.ts';
 import { isFirstName } from './firstNames.ts';
+import { escapeForPattern } from './testingEmailPolicy.ts';
 import {
+  NAMES_CODE,
   speaksOfAccount,
-  type TypedAccount,
-  typedAccountsInAnswer,
+  type TypedSecret,
+  typedSecretsIn,
   withoutPasswords,
-  withoutTypedPasswords,
   wordsOfUser,
 } from './typedAccounts.ts';
-import { readWords, rowPattern, textOfWords, type WordRow } from './wordRow.ts';
-
-export interface PossibleSecret extends Pick<TypedAccount, 'start' | 'secret'> {
-  /** Nothing but that few people use the word speaks for it. */
-  isMerelyRare?: true;
-}
+import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 interface Subject {
-  isAboutAccount?: (sentence: string) => boolean;
+  /** What was written before speaks of an account. */
+  isAboutAccount?: boolean;
   /** The text may go on about an account without saying so: "It's kettle now". */
   goesOn?: boolean;
+  /** Passwords that were typed before: "It's kettle, not teapot" */
+  known?: readonly string[];
 }
 
 /** Whoever pastes a log or a page has too many odd words to tell apart. */
 const LONGEST_READ = 20_000;
 
-/** In the order of the text. Plain words are some only in sentences about accounts. */
+/** In the order of the text. Words that only few people use are some where somebody or an account is spoken of. */
 export function possibleSecretsIn(
   text: string,
-  question = '',
-  { isAboutAccount = speaksOfAccount, goesOn = false }: Subject = {},
-): PossibleSecret[] {
-  const found = [
-    ...typedAccountsInAnswer(question, text).map(({ start, secret }): PossibleSecret => ({ start, secret })),
-    ...Array.from(text.matchAll(IN_CONNECTION), ({ 0: secret, index: start }) => ({ start, secret })),
-  ];
-  if (text.length > LONGEST_READ) return found;
+  { isAboutAccount = false, goesOn = false, known = [] }: Subject = {},
+): TypedSecret[] {
+  const found = Array.from(text.matchAll(IN_CONNECTION), ({ 0: secret, index: start }) => ({
+    start,
+    secret,
+  }));
+  if (text.length > LONGEST_READ) return [...found, ...typedSecretsIn(text)];
   const given = wordsOfUser(text).replace(MARK, mark => ' '.repeat(mark.length));
-  const { signs, words } = readWords(given);
-  const add = (places: readonly (readonly [number, number])[], more: Partial<PossibleSecret> = {}) => {
-    for (const [first, behind] of places) {
-      const { start, end } = textOfWords(given, { signs, words }, [first, behind]);
-      const isTaken = found.some(other => start < other.start + other.secret.length && other.start < end);
-      const secret = text.slice(start, end);
-      if (!isTaken && secret && !HOST.test(secret) && !OWNER.test(secret) && !isPort(text, start, end))
-        found.push({ start, secret, ...more });
-    }
-  };
-  // "I've changed the password. It's kettle now." And "Her word is kettle. Sign in as her."
-  const sentences = [...text.matchAll(SENTENCE)];
-  const withNeighbours = (isMeant: (sentence: string) => boolean) => {
-    const meant = sentences.map(([sentence]) => isMeant(sentence));
-    return sentences.filter((_, index) => meant.slice(Math.max(0, index - 1), index + 2).includes(true));
-  };
-  const told = withNeighbours(isAboutAccount);
-  const isTold = (place: number) =>
-    goesOn || told.some(({ 0: sentence, index }) => index <= place && place < index + sentence.length);
-  const odd = Array.from(signs.matchAll(ODD_WORD), ({ index }) => index).filter(word => {
-    const { start, end } = words[word]!;
-    // "STRIPE_KEY=…"
-    return (
-      !/^=[^=\s]/.test(text.slice(end, end + 2)) &&
-      !(isTold(start) ? JOINED : HARMLESS).test(given.slice(start, end))
+  const row = readWords(given);
+  const { signs, words } = row;
+  const wordAt = (index: number) => given.slice(words[index]!.start, words[index]!.end);
+  const among = (kinds: RegExp) => Array.from(signs.matchAll(kinds), ({ index }) => index);
+  const isOfAccount = isAboutAccount || speaksOfAccount(given);
+  const isHeard = isOfAccount || (given.match(/\p{L}+/gu) ?? []).some(isFirstName);
+
+  /** All words of what the pattern calls a secret: only some of them may be the password. But not those of "see above". */
+  const placesOf = (pattern: RegExp) =>
+    Array.from(signs.matchAll(pattern), ({ indices }) => indices!.groups!.secret!).flatMap(
+      ([first, behind]) =>
+        TOLD_ELSEWHERE.test(wordAt(first))
+          ? []
+          : Array.from({ length: behind - first }, (_, index) => first + index),
     );
-  });
-  add(findPlaces(signs, [...IN_TEXT, ...IN_STEP, ...PAIRS]).map(place => place.words));
-  add(odd.map(word => [word, word + 1]));
-  const isCommon = (word: number) => isCommonWord(given.slice(words[word]!.start, words[word]!.end));
-  // Each by itself: only some of them may be the password.
-  const plain = findPlaces(signs, MAYBE).flatMap(({ words: [first, behind] }) => {
-    const all = Array.from({ length: behind - first }, (_, index) => first + index);
-    return isTold(words[first]!.start) && !all.every(isCommon) ? all : [];
-  });
-  add(plain.map(word => [word, word + 1]));
-  const rareIn = ({ 0: sentence, index }: RegExpExecArray) =>
-    rareWordsIn(given, { signs, words }, [index, index + sentence.length]);
-  add(told.flatMap(rareIn), { isMerelyRare: true });
-  // "Otto gets in by marmalade": no word speaks of an account, but somebody has something.
-  const isName = ([word]: readonly [number, number]) =>
-    isFirstName(given.slice(words[word]!.start, words[word]!.end));
-  const besideNames = withNeighbours(namesSomebody).flatMap(sentence => {
-    const rare = rareIn(sentence);
-    return rare.filter(isName).length > 1 ? rare : rare.filter(word => !isName(word));
-  });
-  add(besideNames, { isMerelyRare: true });
-  // Whoever is asked anyway can tell of words in other sentences, too: "I'm dana@shop.test. The phrase is kettle."
-  return found.length > 0 && !goesOn
-    ? possibleSecretsIn(text, question, { isAboutAccount, goesOn: true })
-    : found.sort((one, other) => one.start - other.start);
-}
-
-/** "It runs on port 5173": without it, nobody would find the app. */
-const isPort = (text: string, start: number, end: number): boolean =>
-  PIN.test(text.slice(start, end)) && portsIn(text.slice(Math.max(0, start - LONGEST_LEAD), end)).length > 0;
-const LONGEST_LEAD = 30;
-
-const namesSomebody = (sentence: string): boolean => (sentence.match(/\p{L}+/gu) ?? []).some(isFirstName);
-
-const PLAIN_WORDS = rowPattern('word|state|quote');
-
-const PIN = /^\d{4,8}$/;
-
-/** None in a language of which no words are known here. */
-function rareWordsIn(
-  text: string,
-  { signs, words }: WordRow,
-  [start, end]: readonly [number, number],
-): [number, number][] {
-  const among = (kinds: RegExp, isRare: (word: string) => boolean) =>
-    Array.from(signs.matchAll(kinds), ({ index }) => index).filter(index => {
-      const word = words[index]!;
-      return start <= word.start && word.end <= end && isRare(text.slice(word.start, word.end));
-    });
-  const rare = [
-    ...among(PLAIN_WORDS, word => !isCommonWord(word)),
-    ...among(ODD_WORD, word => PIN.test(word) || (JOINED.test(word) && !isCommonWord(word))),
+  const odd = among(ODD_WORD).filter(
+    index =>
+      // "STRIPE_KEY=…"
+      !/^=[^=\s]/.test(text.slice(words[index]!.end, words[index]!.end + 2)) &&
+      !(isHeard || goesOn || NAMES_CODE.test(given) ? JOINED : HARMLESS).test(wordAt(index)),
+  );
+  const patterns = [
+    ...(isAboutAccount ? [CORRECTION] : []),
+    ...(isHeard || goesOn || odd.length > 0 ? VALUES : []),
   ];
-  const all = words.filter(word => start <= word.start && word.end <= end).length;
-  const isForeign = all > FEW_WORDS && rare.length * 2 > all;
-  return isForeign ? [] : rare.map(index => [index, index + 1]);
+  const values = patterns.flatMap(placesOf).filter(index => isHeard || !isCommonWord(wordAt(index)));
+  const rare = isHeard ? [...among(PLAIN_WORD), ...odd].filter(index => !isCommonWord(wordAt(index))) : [];
+  // No words are known of its language.
+  const isForeign = words.length > FEW_WORDS && rare.length * 2 > words.length;
+  const all = [...new Set([...odd, ...values, ...(isForeign ? [] : rare)])].sort((one, other) => one - other);
+  const add = (word: TypedSecret) => {
+    if (!found.some(other => overlap(other, word))) found.push(word);
+  };
+  const firstOfPairs = new Set(among(FIRST_OF_PAIR));
+  for (const index of all) {
+    const { start, end } = firstOfPairs.has(index)
+      ? words[index]!
+      : textOfWords(given, row, [index, index + 1]);
+    const secret = text.slice(start, end);
+    const isOther = [HOST, OWNER, AMOUNT, TOLD_ELSEWHERE].some(pattern => pattern.test(secret));
+    if (secret && !isOther && !isPort(text, start, end)) add({ start, secret });
+  }
+  for (const word of [...typedSecretsIn(text), ...known.flatMap(secret => placesIn(text, secret))]) add(word);
+  // "Assign it to Peter"
+  const areMereNames = !isOfAccount && found.every(({ secret }) => isFirstName(secret));
+  return areMereNames ? [] : found.sort((one, other) => one.start - other.start);
 }
+
+export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
+  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
+
+/** Not of "admin": everybody says that. */
+const placesIn = (text: string, secret: string): TypedSecret[] =>
+  text.includes(secret) && !isCommonWord(secret)
+    ? Array.from(
+        text.matchAll(new RegExp(`(?<![\\p{L}\\d])${escapeForPattern(secret)}(?![\\p{L}\\d])`, 'gu')),
+        ({ index: start }) => ({ start, secret }),
+      )
+    : [];
+
+const PAUSE = '(?=stop|comma|open|close|line|$)';
+const OF_PHRASE = '(?:of|to|the|talk|state|odd|word)';
+/** Where a password may be a word that everybody uses. */
+const VALUES = [
+  // "dana/welcome", "for the user dana/welcome first"
+  '(?:tie|slash) (?<secret>word|odd|state|key|signIn) (?=stop|comma|close|and|with|of|line|slash|$)',
+  `(?:mail|(?:as|of|with) the? (?:account|user) ${ANY}) (?:tie|slash) (?<secret>word|odd|state)`,
+  // "It's welcome now"
+  `(?:(?:colon|dash|open|owner) (?:the|talk)* state?|is (?:the|talk)*) (?<secret>word|odd|quote) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|slash|dash|signIn)`,
+  // "I've changed it to welcome"
+  `talk to the? (?<secret>word|odd) ${PAUSE}`,
+  // "Log in as dana with welcome"
+  `(?:mail|(?:signIn|as|with) ${ANY}) with (?<secret>word) (?=stop|comma|line|to|and|$)`,
+  // "dana@shop.test and copper kettle"
+  `(?:mail|(?:with|account|user|colon|open) the? (?!state)${ANY} (?:and|with|slash|comma|tie|dash|open|line)) (?:and|with|slash|comma|tie|dash|open|line)* the? (?<secret>odd|word (?:word|odd){0,2}) ${PAUSE}`,
+  // "the password is, as always, head over heels", but "the password is kettle for now"
+  `password ${ANY}{0,6} (?:colon|dash|is) (?:comma ${ANY}{1,3} comma)? (?<secret>quote|odd|word (?:(?:the|state|odd|word) ${OF_PHRASE}{0,4})?|state (?:word|odd){2,7}) ${OF_PHRASE}{0,5} ${PAUSE}`,
+  // "password: hidden"
+  `password (?:colon|dash|stop|line)+ (?!mail) (?<secret>${ANY}) ${PAUSE}`,
+  `(?:with|as|comma|and|open|line|dash|slash|mail|word|odd) the? password (?<secret>odd|(?:word|state) (?:word|odd|state){0,7}|signIn) ${PAUSE}`,
+  // 'the password "welcome" works'
+  '(?<=password [^line]{0,30}) (?!said) (?<secret>quote)',
+].map(rowPattern);
+/** "Sorry, welcome" */
+const CORRECTION = rowPattern('^ (?:talk|word) comma (?<secret>word|odd) stop? $');
+/** "dana/kettle" */
+const FIRST_OF_PAIR = rowPattern(`(?<!tie|slash) ${ANY} (?=tie|slash)`);
+const ODD_WORD = rowPattern('odd');
+/** But "basic auth is disabled", and "no login required" */
+const PLAIN_WORD = rowPattern('word|quote|(?<!(?:account|signIn) (?:is|colon|talk|the|state)*) state');
 
 /** "otto / marmalade" */
 const FEW_WORDS = 5;
+
+/** "It runs on port 5173": without it, nobody would find the app. */
+const isPort = (text: string, start: number, end: number): boolean =>
+  /^\d{4,8}$/.test(text.slice(start, end)) &&
+  portsIn(text.slice(Math.max(0, start - LONGEST_LEAD), end)).length > 0;
+const LONGEST_LEAD = 30;
 
 /** The application's own: "Q1. Which account?", and what a click approves */
 const MARK = /^(?:Answers to your questions:|Q\d+\.|Approved\. Test(?:ing all| only these) areas[\s\S]*)/gm;
 /** "postgres://shop:kettle@db.test". With the addresses of pages, it signs in there. */
 const IN_CONNECTION = /(?<=\b(?!https?:)[a-z][a-z+.-]{1,20}:\/\/[^\s/:@]{0,100}:)[^\s/@]{1,200}(?=@)/gi;
-const ODD_WORD = rowPattern('odd');
 /** "Dana's password": who does not read her name cannot tell whose it is. */
 const OWNER = /^\p{L}+['’]s$/u;
 /** "kite-shop.com" */
 const HOST =
   /^(?:[a-z\d-]{1,63}\.){1,9}(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|example|[a-z]{2})$/i;
+/** "59.90" */
+const AMOUNT = /^\d{1,3}[.,]\d+$/;
 /** "check-out" */
 const JOINED = /^\p{L}+(?:[-'’]\p{L}+)*$/u;
 /** The same, and "2024-05-01" */
 const HARMLESS = new RegExp(`${JOINED.source}|^\\P{L}+$`, 'u');
-/** An account may stand in lines of its own. */
-const SENTENCE = /(?:[^.!?\n]|[.!?](?!\s|$)|\n(?!\s*\n))+/g;
 
 /** "It's kettle now", or "sorry, kettle": any of its words may correct a password that was typed before. */
 export const mayCorrect = (text: string): boolean => text.length <= MOST_CHARS_OF_CORRECTION;
 const MOST_CHARS_OF_CORRECTION = 60;
 
 /** For whoever hears of a message in a chat about accounts before anybody has told what its words are. */
-export function withoutCorrection(text: string, standIn: string): string {
-  if (!mayCorrect(text)) return text;
-  const subject = { isAboutAccount: () => true, goesOn: true };
-  return withoutPasswords(text, possibleSecretsIn(text, '', subject), () => standIn);
-}
+export const withoutCorrection = (text: string, standIn: string): string =>
+  mayCorrect(text)
+    ? withoutPasswords(text, possibleSecretsIn(text, { isAboutAccount: true }), () => standIn)
+    : text;
 
 /** For titles, which go everywhere before anybody has told what the words are, and need no more than the beginning. */
 export function withoutPossibleSecrets(text: string, standIn: string): string {
-  const beginning = withoutTypedPasswords(withoutSignIns(text.slice(0, LONGEST_BEGINNING)), standIn);
+  const beginning = text.slice(0, LONGEST_BEGINNING);
   return withoutPasswords(beginning, possibleSecretsIn(beginning), () => standIn);
 }
 const LONGEST_BEGINNING = 4000;
@@ -168,6 +177,7 @@ export function kindOf(secret: string): string {
   const count = secret.split(/\s+/).length;
   if (count > 1) return `${count} words${/\d/.test(secret) ? ' and digits' : ''}`;
   if (/^\d+$/.test(secret)) return `${secret.length} digits`;
+  if (isFirstName(secret)) return 'a first name';
   if (/^\p{L}+$/u.test(secret)) return /^\p{Lu}/u.test(secret) ? 'a word with a capital' : 'a word';
   const parts = { letters: /\p{L}/u, digits: /\d/, signs: /[^\p{L}\d]/u };
   return Object.entries(parts)

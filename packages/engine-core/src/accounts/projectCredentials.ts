@@ -37,9 +37,10 @@ export async function listProjectCredentialsForLoginPolicy(
   return (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
 }
 
-/** Whether the text means this account, by its name or by its login. */
-export function meansAccount(text: string, { name, login }: CredentialSummary): boolean {
-  return [name, login ?? ''].map(credentialNameKey).includes(credentialNameKey(text));
+/** Whether the text means this account, by its name or by its login. No text means none, also where an account has no login. */
+export function meansAccount(text: string, { name, login = '' }: CredentialSummary): boolean {
+  const meant = credentialNameKey(text);
+  return meant !== '' && [name, login].map(credentialNameKey).includes(meant);
 }
 
 // ---- Names

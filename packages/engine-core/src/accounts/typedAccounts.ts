@@ -1,32 +1,15 @@
 // Accounts that people spell out in what they write: in the chat, and in the steps of a plan. Whoever has to know which
 // words of a text are a password asks here.
 import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
-import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
+import type { ISecretsService } from '../contracts/services.ts';
 import { JUST_NOT, matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
 import { withoutSignIns } from '../scope/navigationScope.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
-import {
-  findPlaces,
-  IN_ANSWER,
-  IN_ANSWER_WITH_LOGIN,
-  IN_STEP,
-  IN_TEXT,
-  lastLoginIn,
-  nameOwners,
-  type Place,
-} from './accountPlaces.ts';
-import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
-import {
-  freeName,
-  meansAccount,
-  nameForLogin,
-  passwordsFor,
-  signsInAs,
-  withoutNumber,
-} from './projectCredentials.ts';
-import { askedForByServer, signInsWithin, signInTold } from './serverSignIn.ts';
-import { isTold } from './testedPasswords.ts';
+import { findPlaces, IN_ANSWER, IN_BARE_ANSWER } from './accountPlaces.ts';
+import { ACCOUNT_WORDS, TOLD_ELSEWHERE } from './accountWords.ts';
+import { freeName, meansAccount, nameForLogin, passwordsFor, withoutNumber } from './projectCredentials.ts';
+import { signInsWithin, signInTold } from './serverSignIn.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
 
@@ -35,25 +18,30 @@ export const WRONG_LOGIN = matcherOf(
   '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|mauvaise?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|mots? de passe|identifiants|парол\\p{L}+|логин\\p{L}*)',
 );
 
-export interface TypedAccount {
-  /** Absent for a key, and where nobody says whose password it is. */
-  login?: string;
+export interface TypedSecret {
   secret: string;
   /** Where it stands in the text. */
   start: number;
-  isKey: boolean;
-  /** The app is to refuse it. */
-  isWrong: boolean;
-  /** It may be an ordinary word. */
-  isGuess: boolean;
-  /** The app has no form for it. */
-  isOfServer?: true;
+}
+
+export interface TypedAccount extends TypedSecret {
+  /** Absent for a key, and where nobody says whose password it is. */
+  login?: string;
+  isKey?: boolean;
 }
 
 /** A password of a text, as a model has understood the text. */
 export interface JudgedAccount extends TypedAccount {
-  /** Somebody signs in with it now, so it takes the place of a stored one. Absent where rules alone have read it. */
+  /** Somebody signs in with it now, so it takes the place of a stored one. */
   isValid?: boolean;
+  /** Also the login. */
+  isBoth?: boolean;
+  /** The app is to refuse it. */
+  isWrong?: boolean;
+  /** A test is to set it. */
+  isToSet?: boolean;
+  /** The app has no form for it. */
+  isOfServer?: boolean;
   /** Under which the project keeps it. Empty where nobody has told what it is: it is hidden in its place, and kept nowhere. */
   account?: string;
 }
@@ -63,10 +51,10 @@ export interface JudgedAccount extends TypedAccount {
 /** Also without a scheme, as people write them: "The login for shop.test/admin is …". */
 const ADDRESS = new RegExp(
   [
-    String.raw`(?:(?:${ACCOUNT_WORDS.of}|${ACCOUNT_WORDS.to}|(?<!\p{L})(?:on|at|sur))\s+)?(?:\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)\S+`,
-    String.raw`(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/\S*`,
-    String.raw`(?<![@\w.-])(?:(?:\d{1,3}\.){3}\d{1,3}|(?:[\w-]+\.)+(?:com|org|net|io|dev|app|test|local|lan|corp|intra|internal))(?::\d{2,5})(?:\/\S*|(?!\S*\w))`,
-    String.raw`\blocalhost(?::\d+)?\S*)(?<![,:;])`,
+    String.raw`(?:(?:${ACCOUNT_WORDS.of}|${ACCOUNT_WORDS.to}|(?<!\p{L})(?:on|at|sur))\s+)?(?:\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)[^\s,;|"]+`,
+    String.raw`(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/[^\s"]*`,
+    String.raw`(?<![@\w.-])(?:(?:\d{1,3}\.){3}\d{1,3}|(?:[\w-]+\.)+(?:com|org|net|io|dev|app|test|local|lan|corp|intra|internal))(?::\d{2,5})(?:\/[^\s"]*|(?![^\s"]*\w))`,
+    String.raw`\blocalhost(?::\d+)?[^\s"]*)(?<![,:;])`,
   ].join('|'),
   'giu',
 );
@@ -75,11 +63,19 @@ const RETESTED_ISSUE = /^\[retest:\S+\] (?:Re-test issue "[^"\n]*"|.*)/gm;
 
 const blank = (text: string): string => ' '.repeat(text.length);
 
+/** "*Password*: kettle" */
+const EMPHASIS = /(?<![^\s(>])([*_]{1,3})(\p{L}[\p{L} -]{1,30}:?)\1(?![^\s:=,.)])/gu;
+
+/** `curl -d 'user=dana&password=kettle'`: what a request sends is no single word. */
+const QUOTED_DATA = /(?<![^\s=(])(["'])((?:[\w.-]{1,40}=[^\s"'&]{0,200}&|[{[]).{0,2000}?)\1(?![^\s,;.)])/g;
+
 /** Without addresses and the name of an issue. All other words stay where they are. "user=dana&password=kettle" has two parts. */
 export const wordsOfUser = (text: string): string =>
   text
     .replace(RETESTED_ISSUE, blank)
     .replace(ADDRESS, blank)
+    .replace(EMPHASIS, (_, mark: string, words: string) => blank(mark) + words + blank(mark))
+    .replace(QUOTED_DATA, ' $2 ')
     .replace(/&(?=[\p{L}_]{1,30}=)/gu, ' ');
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
@@ -96,97 +92,31 @@ const SUBJECT = new RegExp(
 
 export const speaksOfAccount = (text: string): boolean => SUBJECT.test(text);
 
-/** In the order of the text. Each turn looks at the same messages again. */
-export const typedAccountsIn = remembering(1_000_000, text =>
-  SUBJECT.test(text) ? readAccounts(text, IN_TEXT) : [],
-);
-
-/** The same for an answer, which may be nothing but the password. */
-export function typedAccountsInAnswer(question: string, answer: string): readonly TypedAccount[] {
-  const found = typedAccountsIn(answer);
-  if (!question || NO_ANSWER.test(answer)) return found;
-  const asked = readWords(question).signs;
-  const bare = found.length === 0 && ASKS_FOR_PASSWORD.test(asked) ? readAccounts(answer, IN_ANSWER) : [];
-  if (bare.length > 0 || !ASKS_FOR_ACCOUNT.test(asked)) return [...found, ...bare];
-  return readAccounts(answer, [...IN_ANSWER_WITH_LOGIN, ...IN_TEXT]);
+/**
+ * What the build of the sentences alone gives away, for texts of which no model has told what their words are. It is hidden,
+ * and may be kept, but belongs to nobody. An answer may be nothing but the password.
+ */
+export function typedSecretsIn(text: string, question = ''): readonly TypedAccount[] {
+  if (!speaksOfAccount(question) || NO_ANSWER.test(text)) return SUBJECT.test(text) ? readAgain(text) : [];
+  return readSecrets(text, NAMES_PASSWORD.test(question) ? [...IN_BARE_ANSWER, ...IN_ANSWER] : IN_ANSWER);
 }
-const ASKS_FOR_PASSWORD = new RegExp(rowPattern('password').source);
-const ASKS_FOR_ACCOUNT = new RegExp(rowPattern('account|signIn|user').source);
+const NAMES_PASSWORD = new RegExp(ACCOUNT_WORDS.password!, 'iu');
 /** "No idea" */
 const NO_ANSWER = new RegExp(`^\\s*(?:${JUST_NOT}) \\p{L}`, 'iu');
 
-/** `known` passwords count wherever one could stand. */
-function readAccounts(
-  given: string,
-  frames: typeof IN_TEXT,
-  known: ReadonlySet<string> = new Set(),
-): readonly TypedAccount[] {
+/** Each turn looks at the same messages again. */
+const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] => readSecrets(text, []));
+
+function readSecrets(given: string, inAnswer: readonly RegExp[]): TypedAccount[] {
   const text = wordsOfUser(given);
   const row = readWords(text);
-  const find = (wanted: typeof IN_TEXT, others: readonly Found[]): Found[] => {
-    const places = findPlaces(row.signs, wanted, others).map(place => {
-      const { start, end } = textOfWords(text, row, place.words);
-      const secret = text.slice(start, end);
-      return { ...place, start, secret, isWrong: isMeantToFail(text.slice(0, start), secret) };
-    });
-    const all = [...others, ...places].sort((one, other) => one.start - other.start);
-    nameOwners(
-      row.signs,
-      all.filter(({ isWrong }) => !isWrong),
-    );
-    return all.filter(place => known.has(place.secret) || isMeant(place));
-  };
-  const found = find(
-    frames.filter(frame => !frame.isGuess),
-    [],
-  );
-  const guesses = frames.filter(frame => frame.isGuess);
-  const all = guesses.length > 0 ? find(guesses, found) : found;
-  const owners = all.map(({ login }) => (login === undefined ? undefined : row.words[login]));
-  const ends = all.map(
-    ({ start, secret }, index) =>
-      [
-        Math.min(start, owners[index]?.start ?? start),
-        Math.max(start + secret.length, owners[index]?.end ?? 0),
-      ] as const,
-  );
-  const ofServer = askedForByServer(text, ends);
-  return all.map(({ secret, start, isKey = false, isGuess = false, isWrong }, index) => {
-    const owner = owners[index];
-    const name = owner && { login: text.slice(owner.start, owner.end) };
-    // Servers know people by short names.
-    const isOfServer = name && ofServer[index] && !isEmailLike(name.login) && { isOfServer: true as const };
-    return { ...name, secret, start, isKey, isGuess, isWrong, ...isOfServer };
+  return findPlaces(row.signs, inAnswer).flatMap(({ words, isKey }) => {
+    const { start, end } = textOfWords(text, row, words);
+    const secret = text.slice(start, end);
+    // "The token SAME_AGAIN" is the name of one.
+    return TOLD_ELSEWHERE.test(secret) || (isKey && !/\d/.test(secret)) ? [] : { start, secret, isKey };
   });
 }
-
-type Found = Place & Pick<TypedAccount, 'secret' | 'start' | 'isWrong'>;
-
-/** "The token SAME_AGAIN" is the name of one. */
-const isMeant = ({ needsLogin, login, isKey, secret }: Found): boolean =>
-  (!needsLogin || login !== undefined) && (!isKey || /\d/.test(secret));
-
-/** "Log in as dana": the password may come in the next message. */
-export function loginNamedIn(text: string): string | undefined {
-  const { signs, words } = readWords(text);
-  const login = words[lastLoginIn(signs) ?? -1];
-  return login && text.slice(login.start, login.end);
-}
-
-/** "My email: dana@shop.test" is no account yet. The testing address is another one. */
-export const typedAddressIn = (text: string): string | undefined => text.match(OWN_ADDRESS)?.[1];
-const OWN_ADDRESS =
-  /(?<!\p{L}|test )(?:e-?mail|user(?: ?name)?|login|account)\s{0,9}[:=]\s{0,9}([^\s,;@]{1,64}@[^\s,;@]{1,190}\.\p{L}{2,20})/iu;
-
-const NEXT_CLAUSE =
-  /[.!?;\n]\s|(?<!\p{L})(?:then|after|right|correct|valid|dann|danach|richtig\p{L}*|puis|luego|потом|затем)(?!\p{L})/iu;
-/** What the app says: 'I only get "Invalid credentials" …', "… an invalid password error …" */
-const REFUSAL = new RegExp(`["“'‘][^"”'’]{0,80}["”'’]|${WRONG_LOGIN.source}\\s+(?:error|message)`, 'giu');
-
-/** "Log in as anna@shop.test with the wrong password …" must not replace the one that is stored for her. */
-const isMeantToFail = (before: string, secret: string): boolean =>
-  /wrong|invalid|incorrect/i.test(secret) ||
-  WRONG_LOGIN.test(before.replace(REFUSAL, '').split(NEXT_CLAUSE).at(-1)!);
 
 // ---- For whoever reads, stores or tells a text
 
@@ -211,7 +141,19 @@ export function replaceWord(
 }
 const LEADS_TO_PASSWORD = `(?:[,:;=/(\\n]|[-–—]\\s|\\S@\\S+\\s|${['and', 'with', 'password', 'is', 'as', 'to'].map(kind => ACCOUNT_WORDS[kind]).join('|')})\\s*["'“„«]?`;
 
-/** Whatever is no distinct secret, or also somebody's name, gives way only where it is a password. */
+/** What follows a "?" may be what a form has sent. */
+const PLACE = /(\bhttps?:\/\/[^\s?#,;|"'<>\\]+)/i;
+
+/** Without a secret that is no mere word. A tenant may be called like its password, and nobody finds it without its address. */
+export const withoutDistinct = (text: string, secret: string, standIn: string): string =>
+  text.includes(secret)
+    ? text
+        .split(PLACE)
+        .map((part, index) => (index % 2 === 1 ? part : withoutSecret(part, secret, standIn)))
+        .join('')
+    : text;
+
+/** Whatever is no distinct secret, or also somebody's name, gives way only where it is a password. Addresses sign nobody in. */
 export function withoutPasswords<Account extends Pick<TypedAccount, 'login' | 'secret' | 'start'>>(
   text: string,
   accounts: readonly Account[],
@@ -222,16 +164,11 @@ export function withoutPasswords<Account extends Pick<TypedAccount, 'login' | 's
     return rest.slice(0, start) + standIn(account) + rest.slice(start + secret.length);
   }, text);
   const isName = (secret: string) => accounts.some(({ login }) => login?.includes(secret));
-  return accounts
-    .filter(({ secret }) => isDistinct(secret) && !isName(secret))
-    .reduce((rest, account) => withoutSecret(rest, account.secret, standIn(account)), hidden);
+  const others = accounts.filter(({ secret }) => isDistinct(secret) && !isName(secret));
+  return withoutSignIns(
+    others.reduce((rest, account) => withoutDistinct(rest, account.secret, standIn(account)), hidden),
+  );
 }
-
-/** Also those that may be wrong: diagnostics need neither. */
-const allTypedIn = (text: string): readonly TypedAccount[] => {
-  const found = typedAccountsIn(text);
-  return found.length === 0 && SUBJECT.test(text) ? readAccounts(text, IN_STEP) : found;
-};
 
 /**
  * Whatever the words around it, a stored password is one. Only the host knows them, and tells those that stand in the text.
@@ -265,44 +202,36 @@ export async function storedSecretsIn(
 
 const SHORTEST_OWN_WORD = 8;
 
-/** Without mere guesses: whatever repeats these words later loses them. */
+/** Whatever repeats these words later loses them, so "premium" in "Log in as buyer with premium" is none. */
 export const typedPasswordsIn = (text: string): string[] =>
-  allTypedIn(text).flatMap(({ secret, isGuess }) => (isGuess ? [] : [secret]));
+  typedSecretsIn(text).flatMap(({ secret, start }) =>
+    isDistinct(secret) || NAMES_PASSWORD.test(text.slice(0, start)) ? secret : [],
+  );
 
 /** A copy in which no text, at any depth, spells out a password. For titles, records and diagnostics. */
 export const withoutTypedPasswords = <Value>(value: Value, standIn = REDACTED): Value =>
-  mapTexts(value, text => withoutPasswords(text, allTypedIn(text), () => standIn));
+  mapTexts(value, text => withoutPasswords(text, typedSecretsIn(text), () => standIn));
 
 /** For what agents write: they quote pages, on which much looks like an account, and may repeat these passwords. */
 export function withoutRepeatedPasswords(text: string, known: ReadonlySet<string>): string {
-  const holdsOne = [...known].some(secret => text.includes(secret));
-  if (!holdsOne || !SUBJECT.test(text)) return text;
-  const told = text.replace(/.+/g, line => withoutContents(line, known));
-  const repeated = readAccounts(told, [...IN_TEXT, ...IN_STEP], known).filter(({ secret }) =>
-    known.has(secret),
+  const repeated = [...known].filter(word => text.includes(word));
+  if (repeated.length === 0) return text;
+  return text.replace(/.+/g, line =>
+    SUBJECT.test(line)
+      ? repeated.reduce((rest, word) => replaceWord(rest, { word, lead: '' }, REDACTED), line)
+      : line,
   );
-  return withoutPasswords(told, repeated, () => REDACTED);
 }
-
-/** 'the field "PIN" went from "" to "1111"' */
-function withoutContents(line: string, known: ReadonlySet<string>): string {
-  const [, field = ''] = QUOTED.exec(line) ?? [];
-  return !known.has(field) && SECRET_NAME.test(field)
-    ? line.replaceAll(new RegExp(QUOTED, 'g'), (whole, content) =>
-        known.has(content) ? `"${REDACTED}"` : whole,
-      )
-    : line;
-}
-const QUOTED = /"([^"\n]{0,200})"/;
 
 /** "839201" says by itself not what it is: the question does. */
 export const secretsInAnswer = (question: string, answer: string): string[] => [
-  ...typedPasswordsIn(answer),
-  ...typedAccountsInAnswer(question, answer).flatMap(({ secret, isGuess }) => (isGuess ? [] : [secret])),
-  ...(ASKS_FOR_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
+  ...(speaksOfAccount(question)
+    ? typedSecretsIn(answer, question).map(({ secret }) => secret)
+    : typedPasswordsIn(answer)),
+  ...(NAMES_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
 ];
 
-const ASKS_FOR_CODE = matcherOf(
+export const NAMES_CODE = matcherOf(
   '(?:pass|zugangs|bestätigungs)?codes?|pins?|otp|tans?|keys?|secrets?|tokens?|код\\p{L}*|códigos?|codice|kod',
 );
 const WORD_WITH_DIGIT = /(?<![\p{L}\d-])[\p{L}-]*\d[\p{L}\d-]*/gu;
@@ -315,26 +244,6 @@ export const standInFor = (name: string): string =>
 
 /** An account goes by its login. What belongs to nobody goes by what it is. */
 export const nameOf = ({ login, isKey }: TypedAccount): string => login ?? (isKey ? 'API key' : 'password');
-
-/** Without those that the app is to refuse: they stay in the text, and are typed as they are. */
-export function accountsInAnswer(question: string, answer: string): TypedAccount[] {
-  const owner = loginNamedIn(question);
-  return typedAccountsInAnswer(question, answer)
-    .filter(({ isWrong }) => !isWrong)
-    .map(account => (account.login || account.isKey || !owner ? account : { ...account, login: owner }));
-}
-
-/** Names the passwords instead of repeating them. */
-export function namingKeptAccounts(
-  question: string,
-  answer: string,
-  kept: readonly CredentialSummary[],
-): string {
-  const keptAs = (account: TypedAccount) => kept.find(each => signsInAs(each, nameOf(account)))?.name;
-  return withoutPasswords(answer, accountsInAnswer(question, answer), account =>
-    standInFor(keptAs(account) ?? ''),
-  );
-}
 
 interface KeptMessage {
   /** With names in the place of passwords. */
@@ -367,12 +276,13 @@ export async function keepTypedAccounts(
   const held: KeptMessage['held'] = [];
   const hidden = new Map<TypedAccount, string>();
   const accounts: readonly JudgedAccount[] =
-    judged?.filter(({ isWrong }) => !isWrong) ?? accountsInAnswer(question, text);
+    judged?.filter(({ isWrong }) => !isWrong) ?? typedSecretsIn(text, question);
   for (const account of accounts) {
-    const { secret, isGuess, isKey } = account;
+    const { secret, isKey } = account;
     // Agents write keys into requests, and only the lead agent's can do so by name.
-    if ((isGuess && isNote) || (isKey && !question)) continue;
+    if (isKey && !question) continue;
     if (account.account === '') {
+      if (isNote) continue;
       hidden.set(account, '');
       continue;
     }
@@ -385,11 +295,8 @@ export async function keepTypedAccounts(
     }
     let name: string | undefined = nameOf(account);
     try {
-      const mayReplace = account.isValid ?? isTold(text, account);
-      name = await keepTypedAccount(secretsService, projectId, account, {
-        known: names.get(secret),
-        mayReplace,
-      });
+      const known = names.get(secret);
+      name = await keepTypedAccount(secretsService, projectId, account, { known });
     } catch {
       held.push({ name: nameOf(account), secret });
     }
@@ -405,7 +312,7 @@ export async function keepTypedAccounts(
   }));
   for (const signIn of signInsWithin(text))
     await secretsService.setSiteSignIn?.(projectId, signIn).catch(() => {}); // Its server will ask for it.
-  return { text: withoutSignIns(withoutPasswords(text, [...hidden.keys()], standIn)), passwords, held };
+  return { text: withoutPasswords(text, [...hidden.keys()], standIn), passwords, held };
 }
 
 /** A message with something else in the place of its passwords, where somebody has told which these are. */
@@ -413,28 +320,30 @@ export const withoutToldPasswords = (
   { text = '', passwords = [] }: Pick<ChatMessage, 'text' | 'passwords'>,
   standIn: (account: string) => string,
 ): string =>
-  passwords.reduceRight(
-    (rest, { start, length, account = '', isWrong }) =>
-      isWrong ? rest : rest.slice(0, start) + standIn(account) + rest.slice(start + length),
-    text,
+  withoutSignIns(
+    passwords.reduceRight(
+      (rest, { start, length, account = '', isWrong }) =>
+        isWrong ? rest : rest.slice(0, start) + standIn(account) + rest.slice(start + length),
+      text,
+    ),
   );
 
 /**
  * Keeps it with the project's other ones, and answers with its name there. `known` is that of the same password, if it
- * was typed before. Only who tells login and password beyond doubt replaces a stored one. Nothing when it is no password:
+ * was typed before. Only one with which somebody signs in now replaces a stored one. Nothing when it is no password:
  * "Log in as admin/customer".
  */
 export async function keepTypedAccount(
   secretsService: ISecretsService,
   projectId: string,
   account: JudgedAccount,
-  { known = '', mayReplace = true }: { known?: string; mayReplace?: boolean } = {},
+  { known = '', mayReplace = account.isValid === true }: { known?: string; mayReplace?: boolean } = {},
 ): Promise<string | undefined> {
-  const { login, secret, isGuess, isValid = true } = account;
+  const { login, secret, isValid = true } = account;
   const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
-  if (isGuess && secret !== login && stored.some(each => meansAccount(secret, each))) return undefined;
+  if (!login && stored.some(each => meansAccount(secret, each))) return undefined;
   const isNew = isValid && !stored.some(each => meansAccount(login ?? '', each));
-  if (login && !isGuess && (mayReplace || isNew)) {
+  if (login && (mayReplace || isNew)) {
     await secretsService.upsertProjectCredential?.(projectId, login, secret);
     return nameForLogin(login, stored);
   }

@@ -6,7 +6,8 @@ import { ACCOUNT_WORDS } from './accountWords.ts';
 const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}`;
 const UNSPACED_WORD = new RegExp(`[${UNSPACED}]`, 'u');
 
-const APART = String.raw`\s,;:=/|()\[\]{}<>"'、。，：＝；／${UNSPACED}`;
+/** With some signs that nobody sees: web pages break lines there, and people copy them. */
+const APART = String.raw`\s\u200b\u2060,;:=/|()\[\]{}<>"'、。，：＝；／${UNSPACED}`;
 /** The end of a sentence is no part of its last word. */
 const WORD_END = `(?=[.!?]{0,3}(?:[${APART}]|$))`;
 const LONGEST_WORD = 1000;
@@ -25,7 +26,7 @@ export const STAND_IN = /\[(?:project credential \\?"[^"\n]{1,200}"|stored passw
 const KINDS: Readonly<Record<string, string>> = {
   known: STAND_IN.source,
   quote: [...PAIRED, APOSTROPHES].join('|'),
-  mail: `[^${APART}@]{1,64}@[^${APART}@]{1,190}?\\.\\p{L}{2,20}${WORD_END}`,
+  mail: `[^${APART}@]{1,64}@(?:[\\p{L}\\d-]{1,63}\\.){1,9}\\p{L}{2,20}${WORD_END}`,
   // It goes with the key.
   scheme: String.raw`(?<!\p{L})bearer(?=\s+[^\s\p{L}]*\p{L}*\d)`,
   ...ACCOUNT_WORDS,
@@ -41,7 +42,8 @@ const KINDS: Readonly<Record<string, string>> = {
   close: String.raw`[)\]}>]`,
   owner: String.raw`['’]s(?!\p{L})`,
   line: String.raw`\n\s*`,
-  stop: '[.!?]{1,5}(?=\\s|$)|[.<。]',
+  // A password may begin with one.
+  stop: '[.!?]{1,5}(?=\\s|$)|(?<=\\S)\\.|[<。]',
   /** Looks like a password: "hunter2". */
   odd: '(?!)',
   /** Is one wherever it stands: "Tr0ub4dor&3". */
@@ -140,13 +142,22 @@ export function textOfWords(
   const isQuoted = QUOTES.test(text[start - 1] ?? '');
   const isNear = (next: Word | undefined) =>
     next && (isQuoted ? next.start === end : /^["“”]?$/.test(text.slice(end, next.start)));
+  // In "dana@shop.test,kettle,York" the next column is no part of it, nor is the next account in "dana:kettle,erik:teapot".
+  const before = text[start - 1] ?? '';
+  const isNext = (place: number) =>
+    /[,;|]/.test(before) ? text[place] === before : NEXT_PAIR[before]?.test(text.slice(place, place + 100));
   for (let next = behind; isNear(words[next]) && !BREAKS.includes(signs[next]!); next++) {
+    if (isNext(words[next]!.start)) break;
     if (UNSPACED_WORD.test(text.slice(end, words[next]!.end))) break;
     end = words[next]!.end;
   }
   return { start, end: start + text.slice(start, end).replace(SENTENCE_MARKS, '').length };
 }
 
+const NEXT_PAIR: Readonly<Record<string, RegExp>> = {
+  ':': /^[,;|][^\s,;|:/]+:/,
+  '/': /^[,;|][^\s,;|:/]+\//,
+};
 const QUOTES = /["'“”„«»‘’「`]/;
-const BREAKS = ['line', 'password', 'key', 'user', 'account'].map(name => SIGNS.get(name));
+const BREAKS = ['line', 'password', 'key', 'user', 'account', 'mail'].map(name => SIGNS.get(name));
 const SENTENCE_MARKS = /(?<=.)(?:[.,;:?。、，；」>]|(?<!\(.*)\)|(?<!\{.*)\}|(?<!\[.*)\])+$/;

@@ -44,7 +44,8 @@ const CONTAINED = { leaning: 'contain' } as const;
 
 export function assessNavigationBoundary(question: BoundaryQuestion): BoundaryAssessment {
   const { destUrl, allowExternalNavigation, hasLoginIdentity } = question;
-  const dest = URL.parse(destUrl);
+  // Advertisements open windows with pages that they have made themselves.
+  const dest = URL.parse(destUrl.replace(/^blob:(?=http)/i, ''));
   const app = question.appUrls.flatMap(url => URL.parse(url) ?? []);
   if (!dest || app.length === 0 || !['http:', 'https:', 'file:'].includes(dest.protocol)) {
     return { kind: 'no_website', ...ALLOWED };

@@ -180,8 +180,8 @@ const HTTP_URL = new RegExp(
   'giu',
 );
 
-/** "https://anna:secret@shop.test" is the shop's address, also where something stands in for the secret. */
-const SIGN_IN = /(?<=https?:\/\/)(?:[^\s/?#@[\]]|\[[^[\]\n]*\])+@/gi;
+/** "https://anna:p@ss@shop.test" is the shop's address, also where something stands in for the secret. */
+const SIGN_IN = /(?<=https?:\/\/)(?:[^\s/?#,;|[\]]|\[[^[\]\n]*\])+@/gi;
 
 export const withoutSignIns = (text: string): string => text.replace(SIGN_IN, '');
 

@@ -7,7 +7,7 @@ import { appAt } from './navigationBoundary.ts';
 const LONGEST_PATH = 500;
 const SERVER_NAME = String.raw`(?:\[[\da-f:]+\]|(?:[\p{L}\p{N}_-]+\.)+[\p{L}\p{N}-]+)`;
 const HOST = new RegExp(
-  String.raw`(?<![\p{L}\p{N}@._/-])(?:https?:\/\/(?:[^\s/@]+@)?(${SERVER_NAME}|[\p{L}\p{N}_-]+)|(localhost|${SERVER_NAME}))(:\d{1,5})?`,
+  String.raw`(?<![\p{L}\p{N}@._/-])(?:https?:\/\/(?:[^\s/?#,;|]+@)?(${SERVER_NAME}|[\p{L}\p{N}_-]+)|(localhost|${SERVER_NAME}))(:\d{1,5})?`,
   'giu',
 );
 const LISTED = String.raw`(?:https?:\/\/[^\s,]+|${SERVER_NAME}(?::\d{1,5})?(?:\/[^\s,]*)?|localhost:\d{1,5})`;

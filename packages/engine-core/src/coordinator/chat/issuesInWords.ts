@@ -30,3 +30,17 @@ const WENT_IN_CIRCLES =
   'The agents got stuck everywhere, so nothing was tested to its end. That says nothing against the app.';
 
 export const tellGone = (titles: readonly string[]): string => `No longer there: ${titles.join('; ')}.`;
+
+/** Found by an earlier test, which says less than to meet it now. */
+export const STILL_OPEN = 'Still open from earlier, and not shown to be fixed';
+
+/** `host` is where it was seen, if the latest test was not there. */
+export function listIssues(
+  opening: string,
+  [first, ...others]: readonly (FindingsIssue & { host?: string })[],
+): string {
+  if (!first) return '';
+  const place = first.host ? ` (at ${first.host})` : '';
+  const more = others.length > 0 ? ` (and ${others.length} more)` : '';
+  return `${opening}: ${first.title}${place}${more}.`;
+}

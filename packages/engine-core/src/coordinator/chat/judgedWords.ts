@@ -2,7 +2,7 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { hiddenWord, judgedAccountsIn } from '../../accounts/judgedWords.ts';
 import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
-import { accountsInAnswer, speaksOfAccount } from '../../accounts/typedAccounts.ts';
+import { type JudgedAccount, speaksOfAccount } from '../../accounts/typedAccounts.ts';
 import type { JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
@@ -31,7 +31,7 @@ export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readon
     if (isOwn && isNew && !passwords && judged?.id !== id)
       judgedMessages.set(text, {
         id,
-        accounts: judged?.accounts ?? hiddenWordsIn(text, question),
+        accounts: judged?.accounts ?? hiddenWordsIn(text),
         toldBy: 'nobody',
       });
     if (judgedMessages.get(text)?.toldBy !== 'nobody') rememberTypedSecrets({ chat }, text, question);
@@ -43,15 +43,15 @@ const accountsAt = (
   passwords: NonNullable<ChatMessage['passwords']>,
 ): JudgedMessage['accounts'] =>
   passwords.map(({ start, length, ...kept }) => ({
-    ...{ isKey: false, isGuess: false, isWrong: false, isValid: false },
     ...kept,
+    isValid: false,
     start,
     secret: text.slice(start, start + length),
   }));
 
 /** Agents at work may read it meanwhile. */
-const hiddenWordsIn = (text: string, question: string): JudgedMessage['accounts'] =>
-  possibleSecretsIn(text, question, { isAboutAccount: () => true, goesOn: true }).map(hiddenWord);
+const hiddenWordsIn = (text: string): JudgedMessage['accounts'] =>
+  possibleSecretsIn(text, { isAboutAccount: true }).map(hiddenWord);
 
 /**
  * The same messages, after a model has told what the words of the new ones are. Whoever works on them waits for it as for any
@@ -107,20 +107,23 @@ async function judge(
       question: asked,
       before: { user, agent },
       goesOn: chat.typedSecrets.size > 0 || [user, agent].some(speaksOfAccount),
+      known: [...chat.typedSecrets.keys()],
       earlier: before.map(message => message.text ?? ''),
       stored,
     },
   );
+  const earlier = chat.judgedMessages.get(text)?.accounts ?? [];
+  const keptAs = ({ secret, login }: JudgedAccount) =>
+    earlier.find(each => each.account && each.secret === secret && each.login === login)?.account;
   // One that was right before is no more shown than it was.
   const accounts = told?.map(account => ({
     ...account,
-    isWrong: account.isWrong && !chat.typedSecrets.has(account.secret),
+    account: account.account ?? keptAs(account),
+    isWrong: account.isWrong === true && !chat.typedSecrets.has(account.secret),
   }));
   chat.judgedMessages.set(
     text,
-    accounts
-      ? { id, accounts, toldBy: 'model' }
-      : { id, accounts: accountsInAnswer(question, text), toldBy: 'rules' },
+    accounts ? { id, accounts, toldBy: 'model' } : { id, accounts: [], toldBy: 'rules' },
   );
   rememberTypedSecrets(runtime, text, question);
 }

@@ -16,6 +16,7 @@ import { mapTexts } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
 import { rememberTypedIn } from './judgedWords.ts';
 import { isForPassword, learningFromBrowser, learningFromPhones } from './learnedSecrets.ts';
+import { readingNamesInFiles } from './readFiles.ts';
 import { hideTypedSecrets, spellingOut, withoutTypedSecrets } from './typedCredentials.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
@@ -30,6 +31,8 @@ type Services = Pick<
   | 'selectSessionModels'
   | 'blindReader'
   | 'sink'
+  | 'attachmentStorageService'
+  | 'fileReadService'
 >;
 type Browser = NonNullable<Services['computerUseService']>;
 
@@ -46,6 +49,7 @@ export const withNamedSecrets = (
     model,
     coordinatorModel,
     sink,
+    ...files
   }: Services,
 ): Partial<Services> => ({
   sink: withoutSecrets(runtime, sink),
@@ -79,6 +83,7 @@ export const withNamedSecrets = (
     }),
   }),
   ...(mobileMcpService && { mobileMcpService: learningFromPhones(runtime, mobileMcpService) }),
+  ...readingNamesInFiles(runtime, files),
 });
 
 /** Also of what children report, who know less of what the user has typed. */

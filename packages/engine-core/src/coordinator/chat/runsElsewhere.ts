@@ -3,28 +3,47 @@ import { type ChatSession, isDecisive, runVerdict, type TestPlanV2Run } from '@z
 import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
-import { labelOfRun } from './runsInWords.ts';
+import { areInOnePlace, labelOfRun } from './runsInWords.ts';
 
 /** Of one plan. A project may have hundreds of them, each with years of runs. */
 const MOST_RUNS = 50;
 
-/** The last one that came to a verdict. */
-export async function lastRunElsewhere(
-  { baseDeps, sessionId }: LeadAgent,
-  planId: string,
-  since = 0,
-): Promise<TestPlanV2Run | undefined> {
+/** Those that came to a verdict, the latest first. */
+async function runsElsewhere({ baseDeps, sessionId }: LeadAgent, planId: string): Promise<TestPlanV2Run[]> {
   const runs = (await baseDeps.testPlanV2RunRepo?.list?.(planId, MOST_RUNS).catch(() => [])) ?? [];
+  return runs.filter(run => !run.sessionId.startsWith(`${sessionId}:`) && isDecisive(runVerdict(run)));
+}
+
+/** The last one at that address and in the size of that run: what passes on staging or on a phone may fail elsewhere. */
+export async function lastRunElsewhere(
+  runtime: LeadAgent,
+  planId: string,
+  { address, runId = '', since = 0 }: { address?: string; runId?: string; since?: number },
+): Promise<TestPlanV2Run | undefined> {
+  const runs = await runsElsewhere(runtime, planId);
+  const layout = await layoutOfRun(runtime, runId);
   return runs.find(
-    run => run.createdAt > since && !run.sessionId.startsWith(`${sessionId}:`) && isDecisive(runVerdict(run)),
+    run => run.createdAt > since && areInOneSize(run.layout, layout) && areInOnePlace(run.place, address),
   );
 }
+
+/** Also where one of the two is unknown, as of older runs. */
+export const areInOneSize = (layout: string | undefined, other: string | undefined): boolean =>
+  !layout || !other || layout === other;
+
+export const layoutOfRun = async ({ baseDeps }: LeadAgent, runId: string): Promise<string | undefined> =>
+  (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined))?.layout;
 
 /** A plan that has run in this chat, as it fares now. */
 export async function asItFaresNow(runtime: LeadAgent, child: ChildState): Promise<ChildState> {
   const { planId, run, endTime } = child;
-  const later = planId && run && (await lastRunElsewhere(runtime, planId, endTime));
-  return later ? { ...child, run: { startUrl: run.startUrl, ...endOf(later) } } : child;
+  const later =
+    planId &&
+    run &&
+    (await lastRunElsewhere(runtime, planId, { address: run.startUrl, runId: run.id, since: endTime }));
+  return later
+    ? { ...child, endTime: later.createdAt, run: { startUrl: run.startUrl, ...endOf(later) } }
+    : child;
 }
 
 /** For whoever asks about a release. Of plans that have run elsewhere only a failure counts: an old pass says nothing of today. */
@@ -36,12 +55,19 @@ export async function latestRuns(
   const plans = (await baseDeps.testPlanV2Repo?.list?.(projectId).catch(() => [])) ?? [];
   const others = plans.filter(({ id }) => !turn.earlierRuns.some(({ planId }) => planId === id));
   const failed = others.map(async (plan): Promise<ChildState[]> => {
-    const last = await lastRunElsewhere(runtime, plan.id);
-    if (!last || runVerdict(last) !== 'fail') return [];
-    const startUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
-    const child = { id: last.id, label: labelOfRun(plan.title), type: 'runner', planId: plan.id } as const;
-    const run = { startUrl, ...endOf(last) };
-    return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
+    const runs = await runsElsewhere(runtime, plan.id);
+    const ownUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
+    const startOf = ({ place = ownUrl }: TestPlanV2Run) => place;
+    const isLatest = (run: TestPlanV2Run, index: number) =>
+      runs.findIndex(
+        other => areInOneSize(other.layout, run.layout) && areInOnePlace(startOf(other), startOf(run)),
+      ) === index;
+    return runs.filter(isLatest).flatMap((last): ChildState[] => {
+      if (runVerdict(last) !== 'fail') return [];
+      const child = { id: last.id, label: labelOfRun(plan.title), type: 'runner', planId: plan.id } as const;
+      const run = { startUrl: startOf(last), ...endOf(last) };
+      return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
+    });
   });
   const own = turn.earlierRuns.map(child => asItFaresNow(runtime, child));
   return [...(await Promise.all(own)), ...(await Promise.all(failed)).flat()];

@@ -15,16 +15,33 @@ export const labelOfRun = (planTitle: string): string => `Run: ${planTitle}`.sli
 
 export const nameOfPlan = ({ label }: ChildState): string => label.replace(/^Run: /, '');
 
-/** Of earlier runs, perhaps weeks ago: whoever reads it beside a new test has to know that this was not part of it. */
+const FAILED = 'Saved plans failed';
+
+export const tellFailed = (names: string): string => `${FAILED}: ${names}.`;
+
+/**
+ * Of earlier runs, perhaps weeks ago: whoever reads it beside a new test has to know that this was not part of it. The card
+ * keeps these words, so they have to be true as well when the plans have passed since.
+ */
 export const tellStillFailing = (runs: readonly ChildState[]): string =>
   runs.length > 0
-    ? `Saved plans failed earlier, and have not passed since: ${runs.map(nameOfPlan).join(', ')}.`
+    ? `${FAILED} in their last run before this result: ${runs.map(nameOfPlan).join(', ')}.`
+    : '';
+
+/** For whoever reads an old card. `runs` are the latest ones. */
+export const tellAllPass = (told: string, runs: readonly ChildState[]): string =>
+  told.includes(FAILED) && !runs.some(({ run }) => run && verdictOf(run) === 'fail')
+    ? 'No saved plan fails any more.'
     : '';
 
 const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
 
 /** An app that moves to another port of its machine is still that one, and staging is not production. */
-const hostOf = ({ run }: ChildState): string => URL.parse(run?.startUrl ?? '')?.hostname ?? '';
+const hostOf = (address = ''): string => URL.parse(address)?.hostname.replace(/^www\./, '') ?? '';
+
+/** Also where one of the two is unknown. */
+export const areInOnePlace = (address: string | undefined, other: string | undefined): boolean =>
+  !hostOf(address) || !hostOf(other) || hostOf(address) === hostOf(other);
 
 /**
  * The same plan in the same place, and in the same size, which the label names. Whatever came to no verdict takes the place of
@@ -34,7 +51,7 @@ export const isRepeatedBy = (earlier: ChildState, later: ChildState): boolean =>
   earlier.type === 'runner' &&
   earlier.planId === later.planId &&
   earlier.label === later.label &&
-  (!hostOf(earlier) || !hostOf(later) || hostOf(earlier) === hostOf(later)) &&
+  areInOnePlace(earlier.run?.startUrl, later.run?.startUrl) &&
   (isDecided(later) || !isDecided(earlier));
 
 const NO_VERDICT = 'came to no verdict';

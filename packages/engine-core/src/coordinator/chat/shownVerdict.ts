@@ -1,6 +1,6 @@
 import type { FindingsCheckpointData, FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import { isBlocker } from '../../issues/sameIssues.ts';
-import { describeIssues, isTestingLimitation } from './issuesInWords.ts';
+import { describeIssues, isTestingLimitation, listIssues, STILL_OPEN } from './issuesInWords.ts';
 
 /**
  * The verdict after what the user has said of the issues: one that was dismissed is no reason any more. It turns to the
@@ -35,11 +35,19 @@ const ALL_DISMISSED_WITH_GAPS = 'All reported issues were dismissed, but not eve
 /** The old reason may name any of them, in words of its own. */
 function withoutDismissed(verdict: FindingsVerdict, left: readonly FindingsIssue[]): FindingsVerdict {
   const { recommendation, other_concerns, is_held_back } = verdict;
-  const rationale = [describeIssues(left), other_concerns].filter(Boolean).join(' ');
+  const found = left.filter(({ carriedForward }) => !carriedForward);
+  const old = left.filter(({ carriedForward }) => carriedForward);
+  const rationale = [
+    found.length > 0 ? describeIssues(found) : '',
+    listIssues(STILL_OPEN, old),
+    other_concerns,
+  ]
+    .filter(Boolean)
+    .join(' ');
   if (!is_held_back && left.every(isTestingLimitation)) {
     return { ...verdict, recommendation: 'inconclusive', rationale };
   }
-  const isBlocked = is_held_back || left.some(isBlocker);
+  const isBlocked = is_held_back || found.some(isBlocker);
   const isSofter = recommendation === 'do_not_ship' && !isBlocked;
   return { ...verdict, recommendation: isSofter ? 'conditional_ship' : recommendation, rationale };
 }

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
+import { newAttachment, storageOf } from '../../runtime/attachments.fixture.ts';
+import { tellWords } from '../../runtime/runtime.fixture.ts';
 import { ChatState } from '../chatState.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
@@ -11,7 +13,7 @@ beforeEach(() => {
 test.each([
   [
     'user: admin, password: admin, then test the admin page',
-    'user: admin, password: [project credential "admin"], then test the admin page',
+    'user: admin, password: [stored password], then test the admin page',
   ],
   [
     'Log in with hunter2!x and change hunter2!x',
@@ -37,13 +39,14 @@ const told = (senses: readonly string[]) =>
 /** A lead agent that sends out an Explorer for each message. */
 function openChat(options: CoordinatorOptions = {}) {
   let senses: readonly string[] = [];
-  const words = (_prompt: string, tool: string) => callTool(tool, { gaps: told(senses) });
+  const words = (prompt: string, tool: string) =>
+    senses.length > 0 ? callTool(tool, { gaps: told(senses) }) : tellWords(prompt, tool);
   const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
   const chat = newCoordinator({ question, words, ...options });
   const events: unknown[] = [];
   for (const event of ['message:added', 'action:progress'] as const)
     chat.runtime.on(event, told => void events.push(told));
-  /** `senses` are what the model says of the gaps, in their order. Without them the rules have to do. */
+  /** `senses` are what the model says of the gaps, in their order. Without them it understands the plainest sentences. */
   const send = async (text: string, ...gaps: string[]) => {
     senses = gaps;
     const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
@@ -52,7 +55,7 @@ function openChat(options: CoordinatorOptions = {}) {
   };
   /** All but the user's own messages. */
   const elsewhere = () => {
-    const { messages, credentials: _, ...records } = chat.store;
+    const { messages, credentials: _, siteSignIn: __, ...records } = chat.store;
     const told = vi.mocked(console.log).mock.calls.concat(vi.mocked(console.warn).mock.calls);
     const sessions = [...chat.store.sessions.values()];
     const others = messages.filter(({ role }) => role !== 'user');
@@ -74,6 +77,9 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
   ['Teste le panier. Identifiant : dana, mot de passe : « lune bleue »', ['dana', 'lune bleue']],
   ['Entra como marta con la contraseña luna y prueba el carrito', ['marta', 'luna']],
   ['Use the API key 9f8e7d6c5b4a for the orders', ['API key', '9f8e7d6c5b4a']],
+  // As they are copied from chats and pages
+  ['*User*: `dana`\n*Password*: `Kettle1!`\nTest the cart', ['dana', 'Kettle1!']],
+  ['User: dana\u200b\nPassword: Kettle1!\u200b\nTest the cart', ['dana', 'Kettle1!']],
 ])('in a whole turn, a password is with the accounts and nowhere else: %s', async (text, ...accounts) => {
   const chat = openChat();
   await chat.send(text);
@@ -85,12 +91,91 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
     for (const [, secret] of accounts) expect(JSON.stringify(told), name).not.toContain(secret);
 });
 
+test('no model reads the sign-in within an address, whatever signs are in it', async () => {
+  const chat = openChat();
+  await chat.send('Open https://admin:P@kettle-9@shop.test/cart and order a lantern', 'other');
+  await chat.send('And now the search');
+  const signIn = { origin: 'https://shop.test', username: 'admin', password: 'P@kettle-9' };
+  expect(chat.store.siteSignIn).toEqual(signIn);
+  expect(JSON.stringify(chat.requests)).toContain('Open https://shop.test/cart and order a');
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('kettle');
+});
+
+/** Nobody is asked about so much. */
+const DATA = 'Whoever has an account may log in.\n'.repeat(100);
+
+test.each([
+  ['a list', '', 'login,password\nmarisol@shop.test,Kettle-77\nhugo@shop.test,Maple-8'],
+  [
+    'a long document',
+    'What the shop does: it sells cups.\n'.repeat(100),
+    'marisol@shop.test gets in by Kettle-77',
+  ],
+  ['data of the app', DATA, 'marisol@shop.test gets in by Kettle-77'],
+])('accounts in an attached file are kept as typed ones are: %s', async (_kind, before, accounts) => {
+  const secret = 'Kettle-77';
+  const file = newAttachment('testers.txt', before + accounts);
+  const type = (text: string) => callTool('type_text_at', { label: 'Field', text, intent: 'Sign in' });
+  const reproSteps = [`Sign in as marisol@shop.test with ${secret}`];
+  const issue = {
+    title: 'The total is wrong',
+    description: `${secret} works.`,
+    severity: 'high',
+    reproSteps,
+  };
+  const chat = openChat({
+    // As the bridge to the host is
+    deps: { attachmentStorageService: Object.freeze(storageOf(file)) },
+    words: (_prompt, tool) =>
+      callTool(tool, { gaps: told(['password marisol@shop.test', 'password hugo@shop.test']) }),
+    explorer: () => [
+      ...[TESTED[0]!, type('marisol@shop.test'), type(secret)],
+      callTool('report_issue', { ...issue, category: 'logical', confidence: 0.9 }),
+      callTool('assistant_v2_report', { status: 'ok', summary: `Signed in with ${secret}.`, coverage: [] }),
+    ],
+  });
+  chat.store.credentials.set('hugo@shop.test', { secret: 'other-1' });
+  const steps = [{ type: 'action', text: `Log in as marisol@shop.test with ${secret}` }];
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Sign in as the file says' }),
+    callTool('save_test_plan', { title: 'Cart', steps }),
+  );
+  await chat.runtime.sendMessage(chat.store.session, 'Test the cart, and save it as a plan', [file]);
+  expect(chat.accounts().slice(0, 2)).toEqual([
+    ['hugo@shop.test', 'other-1'],
+    ['marisol@shop.test', secret],
+  ]);
+  const { plans, issues, messages, session } = chat.store;
+  expect(plans.size).toBe(1);
+  expect(JSON.stringify([...issues.values()])).toContain('Sign in as marisol@shop.test with [project');
+  expect(JSON.stringify([[...plans.values()], [...issues.values()], messages, session])).not.toContain(
+    secret,
+  );
+  const asked = chat.requests.length;
+  await chat.send('And now the search');
+  expect(JSON.stringify(chat.requests.slice(before === DATA ? asked : 0))).not.toContain(secret);
+});
+
+test('what a long document wants refused becomes nobody’s password when an agent types it', async () => {
+  const text = `${DATA}Log in as marisol@shop.test / Kettle-77: error`;
+  const type = (typed: string) =>
+    callTool('type_text_at', { label: 'Field', text: typed, intent: 'Sign in' });
+  const file = newAttachment('cases.txt', text);
+  const chat = openChat({
+    deps: { attachmentStorageService: storageOf(file) },
+    explorer: () => [TESTED[0]!, type('marisol@shop.test'), type('Kettle-77'), ...TESTED.slice(3)],
+  });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Login', prompt: 'Test the login' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Go through these cases', [file]);
+  expect(chat.accounts().map(([name]) => name)).not.toContain('marisol@shop.test');
+});
+
 test('an answer that is nothing but the password belongs to whom the question was about, also after a restart', async () => {
   const options: CoordinatorOptions = { question: () => say('QA_TASK') };
   const chat = openChat(options);
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
-  await chat.send('kettle');
+  await chat.send('kettle', 'password dana');
   expect(chat.accounts()).toEqual([['dana', 'kettle']]);
   const later = chat.restart(options);
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -100,6 +185,14 @@ test('an answer that is nothing but the password belongs to whom the question wa
   expect(JSON.stringify(later.requests.at(-1))).toContain('What is the password for dana?');
   const told = [...chat.elsewhere(), ['later requests', later.requests] as const];
   for (const [name, part] of told) expect(JSON.stringify(part), name).not.toContain('kettle');
+});
+
+test('nobody reads the words of a correction while the model does not tell what they are', async () => {
+  const chat = openChat();
+  await chat.send('Connecte-toi : marie@shop.test / fourchette', 'password marie@shop.test');
+  await chat.send("en fait c'est cuillère et pas fourchette", 'what?');
+  expect(JSON.stringify(chat.requests)).not.toMatch(/cuillère|fourchette/);
+  expect(chat.accounts()).toEqual([['marie@shop.test', 'fourchette']]);
 });
 
 test('whoever is asked for a password may say something else', async () => {
@@ -116,7 +209,7 @@ test('a corrected answer is known after a restart, and the wrong one never comes
   const chat = openChat(options);
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
-  await chat.send('kettle-7');
+  await chat.send('kettle-7', 'password dana');
   await chat.send('sorry, kettle-8', 'password dana');
   await chat.send('Check that kettle-7 is refused', 'refused');
   const accounts = [
@@ -144,7 +237,7 @@ test('a password without a login leaves the accounts of others as they are', asy
   ]);
   chat.store.credentials.clear();
   await chat.send('Sign in as bob and test the cart', 'login');
-  await chat.send('The password is hunter3!x');
+  await chat.send('The password is hunter3!x', 'password bob');
   expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
 });
 
@@ -162,8 +255,8 @@ test.each([
   ],
   ['then change the password to Winter#20', ['to_set'], 'Sommer#19'],
   ['Check whether tom@shop.test / Winter#20 still works', ['doubtful tom@shop.test'], 'Sommer#19'],
-  // Nobody has judged it.
-  ['tom@shop.test / Winter#20', [], 'Sommer#19'],
+  // The model does not tell.
+  ['tom@shop.test / Winter#20', ['what?'], 'Sommer#19'],
 ])(
   'only a password that is right by now takes the place of a stored one: %s',
   async (text, senses, secret) => {
@@ -176,6 +269,81 @@ test.each([
     if (text.includes('search')) expect(JSON.stringify(chat.requests)).toContain('Test the search, too.');
   },
 );
+
+test.each(['password: see above', 'password: unchanged', 'Passwort: siehe Einstellungen', 'pw: ****'])(
+  'whoever says that the password is known changes none: %s',
+  async words => {
+    const chat = openChat();
+    chat.store.credentials.set('dana', { secret: 'kettle-9' });
+    // A model reads only that a word stands behind "password".
+    await chat.send(`Log in as dana, ${words}. Test the cart`, 'password dana');
+    expect(chat.accounts()).toEqual([['dana', 'kettle-9']]);
+    expect(JSON.stringify(chat.requests)).toContain(`Log in as dana, ${words}. Test the cart`);
+  },
+);
+
+test.each([
+  ['in the same window', false],
+  ['after a restart', true],
+])(
+  'a request that is sent again takes back no password that was corrected since: %s',
+  async (_when, restarts) => {
+    const request = 'Log in as dana, her word is Kettle-7. Test the cart';
+    const words: CoordinatorOptions['words'] = (_prompt, tool) =>
+      callTool(tool, { gaps: told(['login', 'password dana']) });
+    const chat = openChat({ words });
+    await chat.send(request);
+    expect(chat.accounts()).toEqual([['dana', 'Kettle-7']]);
+    chat.store.credentials.set('dana', { secret: 'Kettle-9' });
+    const again = restarts ? chat.restart({ words }) : chat;
+    await again.runtime.sendMessage(chat.store.session, request);
+    expect(chat.accounts()).toEqual([['dana', 'Kettle-9']]);
+    expect(JSON.stringify(again.requests)).toContain('her word is [project credential');
+  },
+);
+
+test('an address without a password is no account that agents could sign in with', async () => {
+  const chat = openChat();
+  await chat.send('Add a customer. Name: Bob Ray, Email: bob@ray.test, City: York');
+  expect(chat.accounts()).toEqual([]);
+  // Who tells the rest later has told an account.
+  await chat.send('My email: dana@shop.test');
+  await chat.send('The password is Kettle-7', 'password dana@shop.test');
+  expect(chat.accounts()).toEqual([['dana@shop.test', 'Kettle-7']]);
+});
+
+test('a tenant that is called like its password is still found', async () => {
+  const chat = openChat();
+  await chat.send('Test https://acme2024.shop.test/cart. Log in as mira / acme2024', 'password mira');
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain(
+    String.raw`Test https://acme2024.shop.test/cart. Log in as mira / [project credential \"mira\"]`,
+  );
+});
+
+test('one login may have a password for each of several places', async () => {
+  const chat = openChat();
+  const text = 'Staging: dana / Kettle-8, production: dana / Kettle-7. Test staging';
+  await chat.send(text, 'login', 'password dana', 'login', 'password dana');
+  expect(chat.accounts()).toEqual([
+    ['dana', 'Kettle-8'],
+    ['dana (2)', 'Kettle-7'],
+  ]);
+  const read = JSON.stringify(chat.runtime.conversationTrace);
+  expect(read).toContain(String.raw`production: dana / [project credential \"dana (2)\"]`);
+});
+
+test.each([
+  ['The report asks for a password, which is Tulip-5. Open it', 'password', 'password'],
+  ['Sign in as dana, and confirm the order with her PIN Tulip-5', 'other_use dana', 'dana (2)'],
+])('what is no password of an account takes the place of none: %s', async (text, sense, name) => {
+  const chat = openChat();
+  chat.store.credentials.set('dana', { secret: 'kettle-9' });
+  await chat.send(text, sense);
+  expect(chat.accounts()).toEqual([
+    ['dana', 'kettle-9'],
+    [name, 'Tulip-5'],
+  ]);
+});
 
 test('a password that a test is to set is one more of the same account', async () => {
   const chat = openChat();
@@ -217,6 +385,7 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     'login: otto, then the word [project credential "otto"]',
   ],
   ['Only otto gets in there, look at the bookings', ['password otto'], [], 'Only otto gets in'],
+  ['Basic auth is annoying. Look at the cart', ['basic_auth'], [], 'auth is [stored password]. Look'],
   [
     'Sign in as root, his password is moonrise and the PIN 8842. Test the ledger',
     ['login', 'password root', 'password root'],
@@ -226,13 +395,8 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     ],
     'and the PIN [project credential "root (2)"]',
   ],
-  // Where the sentence leaves no doubt, no model's mistake shows a password to others.
-  [
-    'The login is mira and Wolke-7',
-    ['login'],
-    [['mira', 'Wolke-7']],
-    'login is mira and [project credential "mira"]',
-  ],
+  // What the model leaves out is shown to nobody.
+  ['The login is otto and Wolke-7', ['login'], [], 'login is otto and [stored password]'],
   [
     'You need these: sam@shop.test + hunter two (with a blank)',
     ['password sam@shop.test', 'password sam@shop.test', 'other'],
@@ -264,6 +428,19 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     'dana@shop.test / order 4711',
   ],
   ['Check that eve@shop.test gets an error for Wrong-Pass-1', ['refused'], [], 'an error for Wrong-Pass-1'],
+  [
+    `curl -d '{"user":"mira","password":"Maple-8"}' https://shop.test/api/login gives 500, test the login page`,
+    ['other', 'password mira'],
+    [['mira', 'Maple-8']],
+    '"password":"[project credential "mira"]"}',
+  ],
+  // As browsers export them
+  [
+    'name,url,username,password,city\nshop,https://shop.test,mira@shop.test,Maple-8,York\nTest the cart',
+    ['other', 'password mira@shop.test', 'other'],
+    [['mira@shop.test', 'Maple-8']],
+    'https://shop.test,mira@shop.test,[project credential "mira@shop.test"],York',
+  ],
 ])(
   'a model that reads no secret says what the words are, once and for all: %s',
   async (text, senses, accounts, read) => {
@@ -289,11 +466,11 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
 test('what no model can tell stays hidden in its place, and comes back with words that are understood', async () => {
   const chat = openChat();
   await chat.send('Log in as dana with password kettle and open the invoice SUMMER-24x', 'what?');
-  const read = 'as dana with password [project credential "dana"] and open the invoice [stored password]';
+  const read = 'with password [project credential "password"] and open the invoice [stored password]';
   expect(JSON.stringify(chat.requests)).toContain(JSON.stringify(read).slice(1, -1));
   for (const [name, told] of chat.elsewhere())
     expect(JSON.stringify(told), name).not.toMatch(/SUMMER|kettle/);
-  expect(chat.accounts()).toEqual([['dana', 'kettle']]);
+  expect(chat.accounts()).toEqual([['password', 'kettle']]);
   await chat.send('I mean the invoice SUMMER-24x', 'other', 'other');
   expect(JSON.stringify(chat.requests.at(-1))).toContain('I mean the invoice SUMMER-24x');
   const later = chat.restart({ question: () => say('QA_TASK') });
@@ -408,7 +585,7 @@ test('a long message is understood whole, also where words are left out at first
       const told = numbers.filter((gap, index) => index > 0 || asked.has(gap));
       asked.add(numbers[0]!);
       const gaps = told.map(gap =>
-        gap === 61 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' },
+        gap === 62 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' },
       );
       return callTool(tool, { gaps });
     },
@@ -421,19 +598,18 @@ test('a long message is understood whole, also where words are left out at first
   expect(JSON.stringify(chat.requests)).toContain('Article A-1059 costs');
 });
 
-test('a word that may be no password replaces none, and is none when an account is called so', async () => {
+test('what only rules have read replaces no password, and is none when an account is called so', async () => {
   const chat = openChat();
   chat.store.credentials.set('admin', { secret: 'other-1' });
   chat.store.credentials.set('customer', { secret: 'other-2' });
   await chat.send('Log in as admin/customer and compare the menus');
   expect(JSON.stringify(chat.requests)).toContain('Log in as admin/customer');
-  await chat.send('Log in as admin/kettle and test the cart');
-  await chat.send('I said log in as admin/kettle, then log in as customer/kettle');
+  await chat.send('Log in as admin/kettle and test the cart', 'what?');
+  await chat.send('I said log in as admin/kettle, then log in as customer/kettle', 'what?');
   expect(chat.accounts()).toEqual([
     ['admin', 'other-1'],
     ['customer', 'other-2'],
-    ['admin (2)', 'kettle'],
-    ['customer (2)', 'kettle'],
+    ['password', 'kettle'],
   ]);
   expect(JSON.stringify(chat.requests)).toContain('Log in as admin/[project credential');
   expect(JSON.stringify(chat.requests)).not.toContain('kettle');
@@ -443,7 +619,9 @@ test('what agents read is the name of the right account, whatever others are cal
   const chat = openChat();
   chat.store.credentials.set('admin', { secret: 'other-1', login: 'chief@shop.test' });
   await chat.send('Log in as admin with password kettle');
-  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('admin (2)');
+  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain(
+    String.raw`with password [project credential \"admin\"]`,
+  );
 });
 
 test('accounts with one password keep their own names', async () => {
@@ -570,8 +748,8 @@ test.each([
   const chat = openChat({
     explorer: () => [type('hans@shop.test'), type(secret), callTool('assistant_v2_report', report)],
   });
-  await chat.send(text);
-  expect(chat.accounts()).toEqual([['hans@shop.test', secret]]);
+  await chat.send(text, 'what?');
+  expect(chat.accounts().map(([, kept]) => kept)).toContain(secret);
   const told = (part: unknown) => JSON.stringify(part).includes(secret);
   for (const [name, part] of chat.elsewhere()) expect(JSON.stringify(part), name).not.toContain(secret);
   const later = chat.restart({ question: () => say('QA_TASK') });
@@ -635,13 +813,24 @@ test('numbers and names that are like a password stay what they are', async () =
   ]);
 });
 
+test.each<[text: string, ...senses: string[]]>([
+  ['Test the cart. User and password are both qauser1', 'login_and_password'],
+  ['Login = Passwort = qauser1. Teste den Warenkorb', 'login_and_password'],
+])('one word may be both login and password: %s', async (text, ...senses) => {
+  const chat = openChat();
+  await chat.send(text, ...senses);
+  expect(chat.accounts()).toEqual([['qauser1', 'qauser1']]);
+  const asked = JSON.stringify(chat.runtime.conversationTrace);
+  expect(asked).toContain(text.split('qauser1')[0] + String.raw`[project credential \"qauser1\"]`);
+});
+
 test('an account whose password is its name is still called by it', async () => {
   const chat = openChat();
   chat.store.credentials.set('demo-user', { secret: 'demo-user' });
   await chat.send('Log in as demo-user and test the cart');
   expect(JSON.stringify(chat.requests)).toContain('Log in as demo-user and test the cart');
   const typed = openChat();
-  await typed.send('Log in with demo-user/demo-user and test the cart');
+  await typed.send('Log in with demo-user/demo-user and test the cart', 'login_and_password');
   const asked = JSON.stringify(typed.runtime.conversationTrace);
   expect(asked).toContain('Log in with demo-user/[project credential \\"demo-user\\"] and test the cart');
 });

@@ -6,12 +6,10 @@ import { meansAccount } from '../../accounts/projectCredentials.ts';
 import { isOfRefusal } from '../../accounts/testedPasswords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import {
-  accountsInAnswer,
   isDistinct,
   isOwnWord,
   type JudgedAccount,
   keepTypedAccount,
-  loginNamedIn,
   nameOf,
   replaceWord,
   secretsInAnswer,
@@ -19,12 +17,13 @@ import {
   standInFor,
   storedSecretsIn,
   type TypedAccount,
-  typedAccountsIn,
-  typedAddressIn,
+  typedSecretsIn,
+  withoutDistinct,
   withoutPasswords,
 } from '../../accounts/typedAccounts.ts';
 import { STAND_IN } from '../../accounts/wordRow.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { withoutSignIns } from '../../scope/navigationScope.ts';
 import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -43,12 +42,12 @@ export async function rememberStoredSecrets(
   for (const { name, secret } of await storedSecretsIn(baseDeps.secretsService, projectId, text)) {
     if (chat.typedSecrets.has(secret)) continue;
     if (!isDistinct(secret)) {
-      const isUnread = (each: string) => !typedAccountsIn(each).some(account => account.secret === secret);
+      const isUnread = (each: string) => !typedSecretsIn(each).some(account => account.secret === secret);
       if (!texts.some(each => each.includes(name) && holds(each, secret) && isUnread(each))) continue;
       noteLearnedWord(chat, secret, text);
     }
     secrets.noteSecret(secret);
-    noteSecret(runtime, text, { ...OF_NOBODY, secret }, name);
+    noteSecret(runtime, text, { start: 0, secret }, name);
   }
 }
 
@@ -61,8 +60,8 @@ export async function captureChatProvidedCredentials(
   const { projectId } = session;
   if (projectId) await rememberStoredSecrets(runtime, projectId, [text]);
   const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages)).filter(isTold);
-  const isOfServer = (account: TypedAccount) =>
-    account.login !== undefined && (account.isOfServer === true || isServerAsking(session));
+  const isOfServer = ({ login, isOfServer }: JudgedAccount) =>
+    login !== undefined && (isOfServer === true || isServerAsking(session));
   const ofServer = all.filter(isOfServer);
   for (const account of ofServer) noteSecret(runtime, text, account, '');
   await keepServerSignIn(runtime, session, text, ofServer.at(-1));
@@ -79,26 +78,32 @@ async function keepAccounts(
 ): Promise<void> {
   const { chat, baseDeps } = runtime;
   const { secretsService } = baseDeps;
-  const address = typed.length === 0 ? typedAddressIn(text) : undefined;
-  if (!secretsService?.upsertProjectCredential || (typed.length === 0 && !address)) return;
+  if (!secretsService?.upsertProjectCredential || typed.length === 0) return;
+  // Others may have written it, and what it says takes the place of no account.
+  const isFile = chat.judgedMessages.get(text)?.id === '';
   try {
-    if (address) await secretsService.upsertProjectCredential(projectId, 'username', address);
+    const listed = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
+    const stored = listed.flatMap(({ name }) => (chat.heldAccounts.has(name) ? [] : name));
     for (const account of typed) {
-      const { isValid: mayReplace = false } = account;
+      const mayReplace = account.isValid === true && !isFile;
+      // "Start again" sends the same words, and the user may have corrected the account elsewhere.
+      if (account.account && stored.includes(account.account)) {
+        noteSecret(runtime, text, account, account.account);
+        continue;
+      }
       const [kept] = [...keptIn(chat)].find(([, sign]) => sign === signOf(account)) ?? [];
-      const isOwnName = isJudged(account) || !account.login;
-      const known = kept ?? (isOwnName ? nameHere(runtime, account) : undefined);
-      const owned = await withLogin(runtime, projectId, account);
+      const known = kept ?? nameHere(runtime, account);
       // Else it would stand in its own way.
-      if (chat.heldAccounts.get(nameOf(owned)) === owned.secret) chat.heldAccounts.delete(nameOf(owned));
-      const name = await keepTypedAccount(secretsService, projectId, owned, { known, mayReplace });
+      if (chat.heldAccounts.get(nameOf(account)) === account.secret)
+        chat.heldAccounts.delete(nameOf(account));
+      const name = await keepTypedAccount(secretsService, projectId, account, { known, mayReplace });
       if (name === undefined) {
         chat.accountNames.add(account.secret);
         // Whoever has read the chat before took it for a password.
         chat.typedSecrets.delete(account.secret);
         continue;
       }
-      noteSecret(runtime, text, owned, name);
+      noteSecret(runtime, text, account, name);
       keptIn(chat).set(name, signOf(account));
       chat.heldAccounts.delete(name);
     }
@@ -122,15 +127,16 @@ async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const judged = chat.judgedMessages.get(text);
   if (judged?.toldBy !== 'model') return;
-  const passwords = judged.accounts.map(account => {
-    const { start, secret, login, isWrong } = account;
-    return {
-      start,
-      length: secret.length,
-      ...(login && { login }),
-      ...(isWrong ? { isWrong } : { account: (isTold(account) && nameHere(runtime, account)) || '' }),
-    };
-  });
+  const named = judged.accounts.map(account =>
+    account.isWrong || !isTold(account) ? account : { ...account, account: nameHere(runtime, account) },
+  );
+  chat.judgedMessages.set(text, { ...judged, accounts: named });
+  const passwords = named.map(({ start, secret, login, isWrong, account = '' }) => ({
+    start,
+    length: secret.length,
+    ...(login && { login }),
+    ...(isWrong ? { isWrong } : { account }),
+  }));
   await baseDeps.chatRepo
     .changeMessage(sessionId, judged.id, stored => ({ ...stored, passwords }))
     .catch(() => null);
@@ -159,8 +165,7 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const text = texts.findLast(each => holds(each, secret));
   if (!text) return learnFromNotes(runtime, projectId, secret, login);
   const judged = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
-  const isRefused = (account: TypedAccount) => account.isWrong && account.secret === secret;
-  if ([...judged, ...typedAccountsIn(text)].some(isRefused)) return;
+  if (judged.some(account => account.isWrong && account.secret === secret)) return;
   const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
   // Whoever tries out a form writes plain words, too.
   if (!isHis && !isDistinct(secret) && !/\d/.test(secret)) return;
@@ -168,7 +173,7 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   chat.typedSecrets.set(secret, '');
   if (!isDistinct(secret)) noteLearnedWord(chat, secret, text);
   const start = text.indexOf(secret);
-  await keepAccounts(runtime, projectId, text, [{ ...OF_NOBODY, start, secret, ...(isHis && { login }) }]);
+  await keepAccounts(runtime, projectId, text, [{ start, secret, ...(isHis && { login }) }]);
   await keepJudgement(runtime, text);
   // The orders of agents, who were told it in clear.
   const told = messages.filter(
@@ -192,7 +197,7 @@ async function learnFromNotes(
   const notes = await memoryRepo.list(projectId).catch(() => []);
   const note = notes.find(({ text }) => holds(text, secret));
   if (!note || !secretsService || !isDistinct(secret)) return;
-  const account = { ...OF_NOBODY, secret, ...(note.text.includes(login) && login && { login }) };
+  const account = { start: 0, secret, ...(note.text.includes(login) && login && { login }) };
   const name = await keepTypedAccount(secretsService, projectId, account, { mayReplace: false }).catch(
     () => undefined,
   );
@@ -205,8 +210,8 @@ const holds = (text: string, secret: string): boolean => withoutSecret(text, sec
 const SHORTEST_PIN = 4;
 /** Passwords that are plain words, which no rule has read, each with what the user has written right before it. */
 const learnedWords = new WeakMap<ChatState, ReadonlyMap<string, string>>();
-function noteLearnedWord(chat: ChatState, word: string, text: string): void {
-  const [lead = ''] = /\S*\s*$/.exec(text.slice(0, text.indexOf(word))) ?? [];
+function noteLearnedWord(chat: ChatState, word: string, text: string, start = text.indexOf(word)): void {
+  const [lead = ''] = /\S*\s*$/.exec(text.slice(0, start)) ?? [];
   learnedWords.set(chat, new Map(learnedWords.get(chat)).set(word, lead));
 }
 
@@ -229,36 +234,12 @@ function keptIn(chat: ChatState): Map<string, string> {
   return kept;
 }
 
-/** What the rules over wordings have read takes the place of no stored password. */
-const isJudged = ({ isValid }: JudgedAccount): boolean => isValid !== undefined;
-
 /** What the app is to refuse stays in the text, and is typed as it is. */
 const accountsIn = ({ chat }: Chat, text: string, question: string): readonly JudgedAccount[] =>
-  chat.judgedMessages.get(text)?.accounts.filter(({ isWrong }) => !isWrong) ??
-  accountsInAnswer(question, text);
+  chat.judgedMessages.get(text)?.accounts.filter(({ isWrong }) => !isWrong) ?? typedSecretsIn(text, question);
 
 /** Of the others only their place is hidden: they may be ordinary words. */
 const isTold = ({ account }: JudgedAccount): boolean => account !== '';
-
-/** Nobody knows any more whose it was, or another one has taken its place. */
-export const OF_NOBODY: Omit<TypedAccount, 'secret'> = {
-  start: 0,
-  isKey: false,
-  isWrong: false,
-  isGuess: false,
-};
-
-/** "The password is kettle", after "Log in as dana". */
-async function withLogin(
-  { turn: { messages }, baseDeps: { secretsService } }: LeadAgent,
-  projectId: string,
-  account: JudgedAccount,
-): Promise<JudgedAccount> {
-  if (account.login || account.isKey || isJudged(account)) return account;
-  const login = loginNamedIn(messages.findLast(({ role }) => role === 'user')?.text ?? '');
-  const stored = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
-  return login && !stored.some(each => meansAccount(login, each)) ? { ...account, login } : account;
-}
 
 export const questionAtEndOf = (messages: readonly ChatMessage[]): string =>
   questionIn(messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent));
@@ -274,9 +255,10 @@ const typedAccountsOf = new WeakMap<ChatState, Map<string, TypedAccount>>();
 
 function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: string): void {
   const { secret, login } = account;
-  // Where it is repeated, no rule would know it.
-  const isUnread = isJudged(account) && !typedAccountsIn(text).some(other => other.secret === secret);
-  if (isUnread && !isDistinct(secret) && text.trim() !== secret) noteLearnedWord(chat, secret, text);
+  // "user: admin, password: admin"
+  const isAlsoLogin = text.slice(0, account.start).includes(secret);
+  if (!isDistinct(secret) && text.trim() !== secret && !isAlsoLogin)
+    noteLearnedWord(chat, secret, text, account.start);
   const replaced = typedAccountsOf.get(chat)?.get(name);
   if (replaced && replaced.secret !== secret) chat.typedSecrets.set(replaced.secret, '');
   const others = [...(typedAccountsOf.get(chat) ?? [])].filter(
@@ -284,9 +266,6 @@ function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: 
   );
   typedAccountsOf.set(chat, new Map([...others, [name, account]]));
   chat.typedSecrets.set(secret, name);
-  // A bare answer does not say by itself what it is.
-  const isBare = !isDistinct(secret) && !learnedWords.get(chat)?.has(secret);
-  if (isBare && typedAccountsIn(text).length === 0) chat.typedSecrets.set(text.trim(), name);
 }
 
 /** Each once: a password that was corrected would come back with its text. */
@@ -300,7 +279,7 @@ export function rememberTypedSecrets(runtime: Chat, text: string, question = '')
   for (const account of accountsIn(runtime, text, question).filter(isTold)) {
     if (runtime.chat.accountNames.has(account.secret)) continue;
     // Nobody signs in with it yet, and the login's own password keeps that name.
-    const isFurther = account.isGuess || account.isValid === false;
+    const isFurther = account.isValid === false;
     const name = account.account ?? (isFurther ? '' : (account.login ?? ''));
     if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, name);
   }
@@ -315,11 +294,11 @@ function nameHere({ chat }: Chat, { login, secret }: TypedAccount): string | und
 /** Diagnostics hear of a message at once, before anybody knows what its words are, and can do without the whole of it. */
 export function secretsTypedIn({ turn }: Pick<LeadAgent, 'turn'>, text: string): string[] {
   const question = questionIn(turn.lastWord);
-  const possible = possibleSecretsIn(text, question, { goesOn: true });
+  const possible = possibleSecretsIn(text, { isAboutAccount: speaksOfAccount(question), goesOn: true });
   return [
     ...secretsInAnswer(question, text),
     ...(possible.length > 0 || speaksOfAccount(text) ? [text] : []),
-    ...possible.flatMap(({ secret, isMerelyRare }) => (isMerelyRare || !isDistinct(secret) ? [] : secret)),
+    ...possible.flatMap(({ secret }) => (isDistinct(secret) ? secret : [])),
   ];
 }
 
@@ -329,10 +308,10 @@ export function withoutTypedSecrets(runtime: Chat, text: string): string {
   const { accounts } = judgedMessages.get(text) ?? {};
   const isHidden = (account: JudgedAccount) => !isTold(account) || typedSecrets.has(account.secret);
   if (!accounts?.some(isHidden) && ![...typedSecrets.keys()].some(secret => text.includes(secret)))
-    return text;
+    return withoutSignIns(text);
   const whole = typedSecrets.get(text.trim());
   if (whole !== undefined) return standInFor(whole);
-  const known = (accounts ?? typedAccountsIn(text)).filter(isHidden);
+  const known = (accounts ?? typedSecretsIn(text)).filter(isHidden);
   const named = withoutPasswords(text, known, account =>
     standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret) ?? ''),
   );
@@ -341,7 +320,7 @@ export function withoutTypedSecrets(runtime: Chat, text: string): string {
   return [...typedSecrets]
     .filter(([secret]) => !isName(secret))
     .reduce((rest, [secret, name]) => {
-      if (isDistinct(secret)) return withoutSecret(rest, secret, standInFor(name));
+      if (isDistinct(secret)) return withoutDistinct(rest, secret, standInFor(name));
       const lead = words?.get(secret);
       return lead === undefined ? rest : replaceWord(rest, { word: secret, lead }, standInFor(name));
     }, named);

@@ -23,9 +23,11 @@ import { withoutTypedSecrets } from './typedCredentials.ts';
 export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn, session: ChatSession): void {
   // A store that failed meanwhile knows less than this agent.
   chat.unfinished ??= readUnfinishedWork(session.unfinishedWork);
-  const { children, wait, attachments = [] } = chat.unfinished;
+  const { children, wait, attachments = [], earlierAttachments = [] } = chat.unfinished;
   chat.wait = wait;
   if (chat.attachments.length === 0) chat.attachments = attachments;
+  if (chat.earlierAttachments.length === 0) chat.earlierAttachments.push(...earlierAttachments);
+  turn.userTexts = [...(chat.unfinished.earlierTexts ?? []).map(({ text }) => text), ...turn.userTexts];
   const earlier = children.map(child => ({ ...child, isEarlier: true as const }));
   turn.earlierRuns = earlier.filter(isRun);
   for (const child of earlier) if (!isRun(child)) turn.childStates.set(child.id, child);
@@ -34,16 +36,18 @@ export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn,
 const isRun = ({ type }: ChildState): boolean => type === 'runner';
 
 /** Older versions and broken records have none. */
-function readUnfinishedWork(stored: unknown): UnfinishedWork {
+export function readUnfinishedWork(stored: unknown): UnfinishedWork {
   const work = isRecord(stored) ? stored : {};
   const { asked, children, approved, approvedSince, wait, waitSince, attachments, places, placesSince } =
     work;
-  const { testedPlaces, moves, forbiddenPlaces } = work;
+  const { testedPlaces, moves, forbiddenPlaces, earlierAttachments, earlierTexts } = work;
   return {
     children: Array.isArray(children) ? children : [],
     ...(Array.isArray(asked) && { asked }),
     ...(Array.isArray(approved) && { approved, approvedSince: Number(approvedSince) || 0 }),
     ...(Array.isArray(attachments) && { attachments }),
+    ...(Array.isArray(earlierAttachments) && { earlierAttachments }),
+    ...(Array.isArray(earlierTexts) && { earlierTexts }),
     ...(Array.isArray(places) && { places, placesSince: Number(placesSince) || 0 }),
     ...(Array.isArray(testedPlaces) && { testedPlaces }),
     ...(Array.isArray(moves) && { moves }),
@@ -75,6 +79,14 @@ export async function keepWait(runtime: LeadAgent, wait: ResumableWaitPause | un
 
 export const keepAsked = (runtime: LeadAgent, asked: readonly AskedFor[]): Promise<void> =>
   change(runtime, others => ({ ...others, asked }));
+
+/** What this chat goes on with was asked for in another one, and what was forbidden there holds here until the end. */
+export async function keepEarlierTexts(runtime: LeadAgent, texts: readonly string[]): Promise<void> {
+  const { turn } = runtime;
+  const { messageAt: at = turn.startedAt } = turn;
+  turn.userTexts = [...texts, ...turn.userTexts];
+  await change(runtime, others => ({ ...others, earlierTexts: texts.map(text => ({ text, at })) }));
+}
 
 /** "Again", after a failure, must not test at the old address, and neither must "the usual one", after "Where?". */
 export async function keepPlaces(runtime: LeadAgent, places: readonly string[] | undefined): Promise<void> {
@@ -174,6 +186,7 @@ export async function forgetWorkSince(
       ...kept
     }) => ({
       ...(kept.testedPlaces && { testedPlaces: kept.testedPlaces }),
+      earlierTexts: kept.earlierTexts?.filter(({ at }) => at < time),
       forbiddenPlaces: kept.forbiddenPlaces?.filter(({ at }) => at < time),
       moves: moves.filter(({ at }) => at < time),
       asked: asked.filter(({ at }) => at < time),
@@ -201,10 +214,11 @@ async function attachedBefore(
 /** This agent knows it at once, whatever the store does. Never fails. */
 async function change(runtime: LeadAgent, changed: (work: UnfinishedWork) => UnfinishedWork): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
-  const { attachments } = chat;
+  const { attachments, earlierAttachments } = chat;
   chat.unfinished = {
     ...changed(chat.unfinished ?? { children: [] }),
     ...(attachments.length > 0 && { attachments }),
+    ...(earlierAttachments.length > 0 && { earlierAttachments: [...earlierAttachments] }),
   };
   try {
     await baseDeps.chatRepo.updateSessionFields(sessionId, { unfinishedWork: chat.unfinished });
