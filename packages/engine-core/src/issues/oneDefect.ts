@@ -1,7 +1,7 @@
 // One defect is one issue, however many chats have met it, and what the user says of it counts in all of them.
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
-import { issuesLikelyDuplicate } from './sameIssues.ts';
+import { areOnOneServer, issuesLikelyDuplicate } from './sameIssues.ts';
 
 /** They read alike, and each is about another area or another run. */
 export const isDoubt = ({ id }: Pick<IssueRecord, 'id'>): boolean =>
@@ -30,6 +30,18 @@ export const isTakenBack = ({ status, dismissedAt }: IssueRecord): boolean =>
 /** By the user. */
 export const isCalledRight = (issue: IssueRecord): boolean =>
   issue.status === 'dismissed' && !isTakenBack(issue);
+
+/** At one of these addresses. "Nobody can pay" is meant to be so on a staging server, and nowhere else. */
+export const isCalledRightAt = (issue: IssueRecord, addresses: readonly (string | undefined)[]): boolean =>
+  isCalledRight(issue) && addresses.some(address => areOnOneServer(issue.url, address));
+
+/**
+ * For whoever has to tell whether somebody has met it again. "Saving fails" may be dismissed because the disk was full, and
+ * says nothing of the day on which the server fails.
+ */
+export const asCalledRight = ({ title, description, url }: IssueRecord): { title: string } => ({
+  title: `${title}. The user has dismissed this${url ? ` at ${url}` : ''}, and nothing else: ${description}`,
+});
 
 /** Whether it also settles what was seen at that time: a mended defect that shows again is news, and what is none stays none. */
 export const settlesSighting = (issue: IssueRecord, seenAt: number): boolean =>

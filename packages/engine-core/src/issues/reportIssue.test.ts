@@ -485,6 +485,20 @@ test.each([
   expect(explorer.issues.map(({ title }) => title)).toEqual(['The total is 12 instead of 10', title]);
 });
 
+test.each([
+  ['the same', 1, 'Saving fails'],
+  ['another one', 0, 'Saving fails (again)'],
+  ['nobody knows what', undefined, 'Saving fails'],
+])('under a title that the user has dismissed, an agent reports %s', async (_, same, title) => {
+  const judge = fakeModel(async () => modelAnswer(callTool('return_answer', { verdict: 'stands', same })));
+  const explorer = newExplorer({ judge });
+  const dismissed = { id: 'issue_1', status: 'dismissed', dismissedAt: 1, url: 'https://shop.test/cart' };
+  const known = { ...issue, title: 'Saving fails', description: 'The disk was full.' };
+  explorer.issues.push({ ...known, ...dismissed } as IssueRecord);
+  await explorer.report({ ...issue, title: 'Saving fails' });
+  expect(explorer.issues.at(-1)).toMatchObject({ title, status: 'pending' });
+});
+
 test('an agent meets one fault on two pages, and both can be told apart, also when it corrects itself', async () => {
   const page = { url: 'https://shop.test/cart', aiSnapshot: SHOP, screenshot: '' };
   const { report, issues } = newExplorer({ deps: { computerUseService: { invoke: async () => page } } });

@@ -4,10 +4,9 @@ import type { IssueRecord } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import { messageOf } from '../errors/errorText.ts';
 import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
-import { appAt } from '../scope/navigationBoundary.ts';
 import type { IssueHost } from './issueHost.ts';
-import { isSettled, isTakenBack } from './oneDefect.ts';
-import { haveSameTitle, routeOf } from './sameIssues.ts';
+import { isCalledRight, isSettled, isTakenBack } from './oneDefect.ts';
+import { areOnOneServer, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
 
 type Told = Pick<IssueRecord, 'title' | 'description' | 'reproSteps'>;
 
@@ -23,7 +22,10 @@ It is the same only when both tell of one fault in one place, so that whoever me
 const MOST_KNOWN = 20;
 const MOST_CHARS = 1000;
 
-/** The title under which others have filed it. Nothing in doubt: one defect told twice costs a click, and one that is lost a release. */
+/**
+ * The title under which others have filed it, or a new one, if its own belongs to something that the user has dismissed.
+ * Nothing in doubt: one defect told twice costs a click, and one that is lost a release.
+ */
 export async function titleOfSame(
   runtime: IssueHost,
   projectId: string,
@@ -34,12 +36,13 @@ export async function titleOfSame(
   // Whoever runs agents without judges wants none here either.
   if (!baseDeps.supervisorService) return undefined;
   const stored = await baseDeps.issuesRepo.list(projectId).catch(() => []);
-  if (stored.some(issue => haveSameTitle(issue, report) && !isTakenBack(issue))) return undefined;
-  const isHere = (address = '') => appAt(address) === appAt(url) && routeOf(address) === routeOf(url);
+  const namesakes = stored.filter(issue => haveSameTitle(issue, report) && !isTakenBack(issue));
+  if (!namesakes.every(isCalledRight)) return undefined;
+  const isHere = (address = '') => areOnOneServer(address, url) && routeOf(address) === routeOf(url);
   const isOwn = ({ id }: IssueRecord) => turn.reportedIssues.some(own => own.id === id);
-  const known = stored
-    .filter(issue => !isSettled(issue) && !isOwn(issue) && isHere(issue.url))
-    .slice(-MOST_KNOWN);
+  const candidates =
+    namesakes.length > 0 ? namesakes : stored.filter(issue => !isSettled(issue) && !isOwn(issue));
+  const known = candidates.filter(({ url }) => isHere(url)).slice(-MOST_KNOWN);
   if (known.length === 0) return undefined;
   const describe = ({ title, description, reproSteps }: Told): string =>
     quoteForModel(`${title}. ${description} Steps: ${reproSteps.join(' / ')}`, MOST_CHARS);
@@ -57,7 +60,10 @@ export async function titleOfSame(
       abortSignal: runtime.runAbortSignal,
       meter: runtime.sessionAuxMeter(),
     });
-    return known[Number(answer?.same) - 1]?.title;
+    const same = Number(answer?.same);
+    // What the user has dismissed under this title was another one.
+    if (same === 0 && namesakes.length > 0) return titleApart(report.title, 'again');
+    return known[same - 1]?.title;
   } catch (error) {
     runtime.log('warn', runtime.runtimeName, 'Not compared with known issues', { error: messageOf(error) });
     return undefined;

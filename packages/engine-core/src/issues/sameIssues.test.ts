@@ -110,14 +110,14 @@ test.each<[string, ReportedIssue[], number]>([
     2,
   ],
   [
-    'one server error in two accounts of it',
+    'failures of one endpoint, which may have many reasons',
     [
       issue('Nobody can order', 'After "Pay" the server answers 500.', failedAt('/api/orders/17')),
       issue('Checkout breaks', 'HTTP 500 in place of a receipt.', failedAt('/api/orders/18')),
       issue('Profile is not saved', 'The server answers 500.', failedAt('/api/profile')),
       issue('Typo on the button', 'It says "Pya".', failedAt('/api/orders/18')),
     ],
-    3,
+    4,
   ],
   [
     'server errors of an application with one address for everything',

@@ -1,11 +1,10 @@
 // Several children meet the same defect. It is shown once, and nothing that only one of them saw gets lost.
 import { severityRank } from '@zorvanta/shared-types';
 import type { ReportedIssue } from '../contracts/explorer.ts';
+import { classifyHost } from '../errors/preflightErrors.ts';
 import { remembering } from '../reading/remembering.ts';
 import { pageKey } from '../reading/urls.ts';
 import { plainWords, withoutNumbers } from '../reading/words.ts';
-import { appAt } from '../scope/navigationBoundary.ts';
-import { failureToldIn, hasAlsoSucceeded } from './toldFailures.ts';
 import { isUnweighed } from './unweighed.ts';
 
 /** Nobody should release with such an issue. */
@@ -32,13 +31,14 @@ export function dedupeReportedIssues<Issue extends ReportedIssue>(issues: readon
 
 /**
  * Titles tell issues apart: agents know them, report under its title what they meet again, and whoever files sees to it that
- * no other defect gets the same one. In doubt there are two: a blocker that is taken for another one goes with it.
+ * no other defect gets the same one. In doubt there are two: a blocker that is taken for another one goes with it. That the
+ * same request has failed says nothing: an order may fail for many reasons.
  */
 export function issuesLikelyDuplicate(one: ReportedIssue, other: ReportedIssue): boolean {
   if (one.id && one.id === other.id) return true;
-  // What is mended in one of them may be there still in the other.
-  if (areOfDifferentApps(one, other)) return false;
-  return tellOfOneFailure(one, other) || (haveSameTitle(one, other) && !areOfDifferentPages(one, other));
+  // What is mended on staging may be there still on production, and what is meant to be so on staging is a defect there.
+  if (!areOnOneServer(pageOf(one), pageOf(other))) return false;
+  return haveSameTitle(one, other) && !areOfDifferentPages(one, other);
 }
 
 /**
@@ -95,11 +95,16 @@ export const issueCombinedText = (issue: ReportedIssue): string =>
 export const pageOf = ({ url, evidence }: ReportedIssue): string =>
   url || (evidence?.actions.findLast(action => action.url)?.url ?? '');
 
-const appOf = remembering(100_000, appAt);
+/** Empty when nobody knows. One preview follows the other, each with a number of its own. */
+const serverOf = remembering(100_000, address => {
+  const { host = '', hostname = '' } = URL.parse(address) ?? {};
+  return classifyHost(hostname) ? host : hostname.replace(/^www\./, '').replace(/\d+/g, '…');
+});
 
-function areOfDifferentApps(one: ReportedIssue, other: ReportedIssue): boolean {
-  const [app, otherApp] = [one, other].map(issue => appOf(pageOf(issue)));
-  return app !== '' && otherApp !== '' && app !== otherApp;
+/** In doubt they are. */
+export function areOnOneServer(address = '', other = ''): boolean {
+  const [server, otherServer] = [address, other].map(serverOf);
+  return !server || !otherServer || server === otherServer;
 }
 
 /** "Images do not load" is said of many pages, and each may have a cause of its own. */
@@ -118,22 +123,6 @@ export const routeOf = remembering(100_000, address => {
   const path = page.slice(new URL(page).origin.length) || '/';
   return path.replace(ID_IN_PATH, '…').replace(/\d+/g, '…');
 });
-
-/** Two agents find many words for one error. */
-function tellOfOneFailure(one: ReportedIssue, other: ReportedIssue): boolean {
-  const [failure, otherFailure] = [one, other].map(issue =>
-    failureToldIn(issueCombinedText(issue), eventsOf(issue)),
-  );
-  return (
-    Boolean(failure) &&
-    failure === otherFailure &&
-    !hasAlsoSucceeded(failure!, [...eventsOf(one), ...eventsOf(other)])
-  );
-}
-
-/** Any number of defects may end in "Cannot read properties of undefined", so errors of a page tell nothing here. */
-const eventsOf = ({ evidence }: ReportedIssue) =>
-  evidence?.actions.map(({ events }) => events && { recentWrites: events.recentWrites }) ?? [];
 
 /** The weightier issue with what the other one has more of. */
 function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Issue): Issue {

@@ -21,9 +21,3 @@ export function failureToldIn(report: string, events: Events): string {
   const latest = failures.at(-1);
   return latest && mentions(report, latest.told) ? latest.name : '';
 }
-
-/** Some applications send all that they do to one address. Its failure says nothing of what has failed. */
-export const hasAlsoSucceeded = (failure: string, events: Events): boolean =>
-  events
-    .flatMap(each => each?.recentWrites ?? [])
-    .some(write => write.status > 0 && write.status < 400 && failure.startsWith(`${requestTo(write)} `));

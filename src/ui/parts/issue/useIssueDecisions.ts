@@ -79,7 +79,8 @@ export function useIssueDecisions(
     // Another chat may have met the same defect, and has an issue of its own for it.
     const copy = findCopy(issue);
     if (copy) return copy.status === 'confirmed' ? 'listed' : (copy.status as 'dismissed' | 'resolved');
-    return decision === 'confirmed' ? undefined : decision;
+    // Another card of the chat may have taken it back.
+    return isListed || decision === 'confirmed' ? undefined : decision;
   };
 
   /** One after the other, or an "Undo" could overtake what it takes back. */

@@ -1,4 +1,5 @@
 // What runs tell when they stand side by side: what broke, when, and in which steps.
+import { areInOnePlace, areInOneSize } from '@zorvanta/engine-core';
 import {
   displayedStepStatus,
   hasPassed,
@@ -81,8 +82,8 @@ export interface Breakage {
   failedSteps: string[];
 }
 
-/** `points` of one plan, oldest first. */
-export function readRunHistory(points: readonly RunPoint[]): RunHistory {
+/** `points` of one plan, oldest first. `ownUrl` is where it usually runs. */
+export function readRunHistory(points: readonly RunPoint[], ownUrl?: string): RunHistory {
   const decisive = points.filter(({ verdict }) => isDecisive(verdict));
   const passCount = decisive.filter(({ verdict }) => hasPassed(verdict)).length;
   const changes = decisive.filter(
@@ -92,27 +93,35 @@ export function readRunHistory(points: readonly RunPoint[]): RunHistory {
     lastVerdict: decisive.at(-1),
     passRate: decisive.length > 0 ? passCount / decisive.length : undefined,
     isFlaky: changes.length >= 2,
-    broken: readBreakage(decisive),
+    broken: readBreakage(decisive, ownUrl),
   };
 }
 
-function readBreakage(decisive: readonly RunPoint[]): Breakage | undefined {
-  let [since, newest, lastPass]: (RunPoint | undefined)[] = [];
+/**
+ * What passes on staging, or in the size of a phone, may still be broken in the app itself. What has failed on a preview,
+ * which may be gone by now, is settled by a pass anywhere.
+ */
+function readBreakage(decisive: readonly RunPoint[], ownUrl?: string): Breakage | undefined {
+  let open: Omit<Breakage, 'failedSteps'>[] = [];
+  const passes: RunPoint[] = [];
   for (const point of decisive) {
-    if (point.verdict === 'fail') {
-      since ??= point;
-      newest = point;
-    } else if (!newest || isMended(newest, point)) {
-      lastPass = point;
-      since = newest = undefined;
-    }
+    const isHere = ({ run }: RunPoint) =>
+      areInOneSize(run.layout, point.run.layout) &&
+      (areInOnePlace(run.place, point.run.place) || !areInOnePlace(run.place, ownUrl));
+    const known = open.find(({ newest }) => isHere(newest));
+    if (point.verdict !== 'fail') {
+      open = open.filter(({ newest }) => !isHere(newest) || !isMended(newest, point));
+      if (!open.some(({ newest }) => isHere(newest))) passes.push(point);
+    } else if (known) known.newest = point;
+    else open.push({ since: point, newest: point, lastPass: passes.findLast(isHere) });
   }
-  if (!since || !newest) return undefined;
-  const { stepResults } = newest.run;
-  const failedSteps = lastPass
-    ? newlyFailing(lastPass.run.stepResults, stepResults)
+  const [last] = open.toSorted((one, other) => other.newest.run.createdAt - one.newest.run.createdAt);
+  if (!last) return undefined;
+  const { stepResults } = last.newest.run;
+  const failedSteps = last.lastPass
+    ? newlyFailing(last.lastPass.run.stepResults, stepResults)
     : stepTexts(stepResults, 'failed');
-  return { since, newest, lastPass, failedSteps };
+  return { ...last, failedSteps };
 }
 
 /** A run that has judged nothing, or only warns of what had failed, does not show that it works again. */

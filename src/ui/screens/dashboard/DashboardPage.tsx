@@ -1,4 +1,4 @@
-import { deletedPlanTitlesAtom, startNewChat } from '@zorvanta/platform';
+import { deletedPlanTitlesAtom, projectsAtom, startNewChat } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { useNavigate, useParams } from 'react-router';
@@ -19,6 +19,7 @@ export function DashboardPage() {
   const goBack = useGoBack(routePaths.projectAssistant(projectId));
   const known = usePlans(projectId);
   const deletedTitles = useAtomValue(deletedPlanTitlesAtom)[projectId];
+  const { defaultUrl } = useAtomValue(projectsAtom).find(({ id }) => id === projectId) ?? {};
   const { runs, asOf, failure, isLoading, reload } = useProjectRuns(projectId, MOST_RUNS);
   const isTruncated = (runs?.length ?? 0) >= MOST_RUNS;
   const olderRuns = useOlderRuns(known.plans, runs, isTruncated);
@@ -34,6 +35,7 @@ export function DashboardPage() {
     <DashboardView
       key={projectId}
       projectId={projectId}
+      appUrl={defaultUrl ?? undefined}
       plans={known.plans}
       deletedTitles={deletedTitles}
       runs={runs}

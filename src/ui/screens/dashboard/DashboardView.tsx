@@ -20,6 +20,8 @@ import { PlanHistories } from './PlanHistories.tsx';
 
 interface DashboardViewProps {
   projectId: string;
+  /** Of the project, if it has one. */
+  appUrl?: string;
   /** Absent until they are known, as the runs are. Nobody can tell without them what is broken. */
   plans?: readonly TestPlanRecord[];
   deletedTitles?: DeletedTitles;
@@ -63,10 +65,10 @@ type HistoriesProps = DashboardViewProps &
   Required<Pick<DashboardViewProps, 'runs' | 'plans'>> & { days: number };
 
 function Histories(props: HistoriesProps) {
-  const { projectId, runs, olderRuns, plans, deletedTitles, now, days, paths, isTruncated } = props;
+  const { projectId, appUrl, runs, olderRuns, plans, deletedTitles, now, days, paths, isTruncated } = props;
   const points = useMemo(() => runPoints(runs, isRunLost), [runs]);
   const histories = useMemo(
-    () => planHistories(points, plans, now, days, deletedTitles),
+    () => planHistories(points, plans, now, days, { deleted: deletedTitles }),
     [points, plans, now, days, deletedTitles],
   );
   const ever = useMemo(() => {
@@ -76,8 +78,8 @@ function Histories(props: HistoriesProps) {
       olderRuns.filter(({ id }) => !known.has(id)),
       isRunLost,
     );
-    return planHistories([...points, ...older], plans, now);
-  }, [runs, points, olderRuns, plans, now]);
+    return planHistories([...points, ...older], plans, now, Infinity, { appUrl });
+  }, [runs, points, olderRuns, plans, now, appUrl]);
   return (
     <>
       {ever && <BrokenPlans histories={ever} plans={plans} now={now} paths={paths} />}

@@ -1,4 +1,5 @@
 // What the dashboard shows of a project's runs. Days are those of the user's calendar.
+import { resolveSavedPlanInitialUrl } from '@zorvanta/engine-core';
 import { TestPlanSortComparator } from '@zorvanta/platform';
 import type { RunVerdict, TestPlanRecord } from '@zorvanta/shared-types';
 import { hasPlanChangedSince } from '../../parts/plan/stepResults.ts';
@@ -70,7 +71,7 @@ export function planHistories(
   plans: readonly TestPlanRecord[],
   now: number,
   days = Infinity,
-  deleted?: DeletedTitles,
+  { deleted, appUrl }: { deleted?: DeletedTitles; appUrl?: string } = {},
 ): PlanHistory[] {
   const planOf = byId(plans);
   const groups = Map.groupBy(
@@ -86,7 +87,7 @@ export function planHistories(
       title: titleOf(planId, plan, deleted),
       points: oldestFirst,
       latest: oldestFirst.at(-1)!,
-      ...readRunHistory(oldestFirst),
+      ...readRunHistory(oldestFirst, (plan && resolveSavedPlanInitialUrl(appUrl, plan)) || appUrl),
     };
   }).sort(byLatestRun);
 }

@@ -1,6 +1,7 @@
 import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '../../ground/abort.ts';
+import { dayOf } from '../../reading/currentDate.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -184,7 +185,8 @@ test('what nobody has tested is not called covered, whatever the lead agent has 
   });
   chat.script(say('Yes, ship it.'));
   expect(await chat.ask('Can we ship?')).toBe(
-    'The latest test covered "Cart". The cart works. Not tested: "Login".',
+    // What was changed since then has not been tested.
+    `The latest test covered "Cart". The cart works. Not tested: "Login". That was on ${dayOf(1)}.`,
   );
 });
 
@@ -218,12 +220,30 @@ test.each<[string, (issues: Map<string, IssueRecord>, issue: IssueRecord) => unk
   expect(told).not.toContain('Open issues');
 });
 
+test.each([
+  ['passed', 'No saved plan fails any more.'],
+  ['failed', 'Saved plans: 1 failed (Search).'],
+] as const)('an old card speaks of a failing plan, which has %s since', async (status, words) => {
+  const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC'));
+  const { store } = chat;
+  const plan = { id: 'p', projectId: store.session.projectId, title: 'Search', steps: [] };
+  store.plans.set('p', { ...plan, createdAt: 1, updatedAt: 1 } as TestPlanRecord);
+  const run = { id: 'r1', testPlanId: 'p', sessionId: 'page', status: 'failed', createdAt: 1 };
+  store.runs.set('r1', run as TestPlanV2Run);
+  await chat.ask('Test the cart');
+  store.runs.set('r2', { ...run, id: 'r2', status, createdAt: Date.now() } as TestPlanV2Run);
+  chat.script(say(''));
+  const told = await chat.ask('Can we ship?');
+  expect(told).toContain('failed in their last run before this result: Search');
+  expect(told).toContain(words);
+});
+
 test('a saved plan that fails is no reason for a release, whatever the model says', async () => {
   const chat = newChat(() => 'CONVERSATION ASKS_FOR_VERDICT');
   const run = { ...savedPlan('Run: Search', 'failed'), id: 'child-1', status: 'completed', endTime: 2 };
   chat.store.session.unfinishedWork = { children: [run] };
   chat.script(say('Yes, ship it.'));
-  expect(await chat.ask('Can we ship?')).toBe('Saved plans: 1 failed (Search).');
+  expect(await chat.ask('Can we ship?')).toMatch(/^Saved plans: 1 failed \(Search\)\./);
 });
 
 test('a saved plan that has failed on its own page since is no reason for a release either', async () => {
@@ -242,6 +262,6 @@ test('a saved plan that has failed on its own page since is no reason for a rele
   const passed = { ...savedPlan('Run: Sign in', 'passed'), planId: 'Sign in', endTime: 2 };
   chat.store.session.unfinishedWork = { children: [{ ...passed, id: 'child-1', status: 'completed' }] };
   chat.script(say('Yes, ship it.'));
-  expect(await chat.ask('Can we ship?')).toBe('Saved plans: 2 failed (Sign in, Refund).');
+  expect(await chat.ask('Can we ship?')).toMatch(/^Saved plans: 2 failed \(Sign in, Refund\)\./);
   expect(JSON.stringify(chat.requests.at(-1)!.prompt)).toContain('2 failed (Sign in, Refund)');
 });

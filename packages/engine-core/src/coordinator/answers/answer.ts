@@ -7,6 +7,8 @@ import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { generate } from '../../llm/modelClient.ts';
 import { emitAuxiliaryLlmUsage } from '../../llm/usage.ts';
+import { currentDate } from '../../reading/currentDate.ts';
+import { inSentences } from '../../reading/words.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import { logLatency } from '../chat/latency.ts';
 import { latestRuns } from '../chat/runsElsewhere.ts';
@@ -19,7 +21,7 @@ import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { WishOf } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
 import { buildBoundaryRefusal, buildSafeCapabilitySummary } from './capability.ts';
-import { type CurrentResult, currentResult } from './currentResult.ts';
+import { type CurrentResult, currentResult, tellDay } from './currentResult.ts';
 import { PRODUCT_INFO } from './productInfo.ts';
 
 /** What is known of the app, as things stand now. */
@@ -76,7 +78,7 @@ function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, 
   const open = askedInVain(runtime).replace(/^\[retest:\S+\] /gm, '');
   const results = [
     ...(latest ? [latest] : []),
-    ...(runs.length > 0 ? [describeRuns(runs)] : []),
+    ...(runs.length > 0 ? [tellRuns(runs)] : []),
     ...(open ? [`You have asked for "${open}", and there is no result of that yet.`] : []),
   ];
   return [
@@ -84,6 +86,11 @@ function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, 
     ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
   ].join('\n\n');
 }
+
+const tellRuns = (runs: readonly ChildState[]): string => {
+  const endedAt = runs.map(({ startTime, endTime = startTime }) => endTime);
+  return inSentences([describeRuns(runs), tellDay(Math.min(...endedAt), 'The oldest of these runs')]);
+};
 
 const NOTHING_KNOWN = 'I cannot tell that from this chat. If it can be tested, ask me to test it.';
 
@@ -126,7 +133,7 @@ const OTHERS_WORK = `[What follows comes from Zorvanta itself.]
 ADDITIONAL INSTRUCTION: the user writes while work is under way, which goes on. Answer the message below in words, with what is known of the work where it asks for that. Promise nothing.`;
 const HOW_TO_ANSWER = `\
 - Use the language of the message.
-- Thanks get one sentence. A greeting gets two, and asks what to test. Anything else gets six at most, and only what was asked.
+- Thanks get one sentence. A greeting gets two, and asks what to test. Anything else gets six at most, and only what was asked, unless it is a text for somebody else, such as a ticket with its steps.
 - Tell what this conversation and the records below say, as exactly as they do. If they do not tell, say so.
 - Whether something is fine or can be released follows from its verdict, its open issues and what was not tested, and never from a summary alone.
 - If something would have to be tested first, say what the user could write to have that done.`;
@@ -188,8 +195,9 @@ async function describeKnowledge(
   const earlier = await recallOtherChats(runtime, session, appMap);
   const decisions = decisionsOnLastCard(runtime) ?? [];
   return [
+    `TODAY: ${currentDate()}`,
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
-    ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${describeRuns(runs)}`] : []),
+    ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${tellRuns(runs)}`] : []),
     // A test that broke off has left its issues, and no result.
     ...(issues.length > 0 ? [`OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n')}`] : []),
     ...(earlier ? [earlier] : []),
@@ -198,11 +206,8 @@ async function describeKnowledge(
 
 async function readRecords(runtime: LeadAgent, session: ChatSession): Promise<Records> {
   const stored = await runtime.baseDeps.issuesRepo.list(session.projectId);
-  return {
-    result: await currentResult(runtime, stored),
-    issues: describeOpen(stored),
-    runs: await latestRuns(runtime, session),
-  };
+  const runs = await latestRuns(runtime, session);
+  return { result: await currentResult(runtime, stored, runs), issues: describeOpen(stored), runs };
 }
 
 /** Each defect once, as on a findings card, and nothing that the user has dismissed or that is mended. */

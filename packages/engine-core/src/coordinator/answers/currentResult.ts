@@ -2,12 +2,15 @@
 // dismissed, deleted or mended, here or anywhere else.
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { isCalledRight, isOfDefect, settlesSighting } from '../../issues/oneDefect.ts';
+import { currentDate, dayOf } from '../../reading/currentDate.ts';
 import { inSentences } from '../../reading/words.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { deletedIssues } from '../chat/deletedIssues.ts';
 import { tellGone } from '../chat/issuesInWords.ts';
 import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
+import { tellAllPass } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 
 export interface CurrentResult {
@@ -15,10 +18,15 @@ export interface CurrentResult {
   forModel?: string;
 }
 
-/** `stored` are all issues of the project. */
+/** A result says nothing of what was changed since, and people release what they have today. */
+export const tellDay = (timestamp = Date.now(), what = 'That'): string =>
+  dayOf(timestamp) === currentDate() ? '' : `${what} was on ${dayOf(timestamp)}.`;
+
+/** `stored` are all issues of the project, and `runs` the latest ones of its plans. */
 export async function currentResult(
   runtime: LeadAgent,
   stored: readonly IssueRecord[],
+  runs: readonly ChildState[],
 ): Promise<CurrentResult> {
   const deleted = await deletedIssues(runtime, issuesOnCards(runtime.turn), stored);
   const mended: string[] = [];
@@ -33,6 +41,9 @@ export async function currentResult(
       if (deleted.has(issue.id) || (settled && isCalledRight(settled)))
         issueDecisions[issue.id] = 'dismissed';
       else if (settled) mended.push(issue.title);
+      // Taken back since, on another card.
+      else if (issueDecisions[issue.id] === 'dismissed' && stored.some(({ id }) => id === issue.id))
+        delete issueDecisions[issue.id];
     }
     return { ...message, actionArgs: { ...message.actionArgs, issueDecisions } };
   };
@@ -41,10 +52,14 @@ export async function currentResult(
   // What a single agent reports is a part of a result, or of a re-test.
   const latest = cards.length > 0 ? cards.slice(-1).map(asOfNow) : messages;
   // To repeat the steps of one defect is no test of its area, which the card may call untested.
-  const gone = mended.length > 0 && `This has changed since that test. ${tellGone(mended)}`;
-  const withGone = (told: string | undefined) => told && inSentences([told, gone]);
+  const gone = mended.length > 0 && tellGone(mended);
+  const day = tellDay(latest.at(-1)?.timestamp);
+  const withNews = (told = '') => {
+    const news = inSentences([gone, tellAllPass(told, runs)]);
+    return inSentences([told, told && day, news && `This has changed since that test. ${news}`]) || undefined;
+  };
   return {
-    forUser: withGone(buildRecentAnswerFallback(latest)),
-    forModel: withGone(buildRecentAnswerContext(latest)),
+    forUser: withNews(buildRecentAnswerFallback(latest)),
+    forModel: withNews(buildRecentAnswerContext(latest)),
   };
 }

@@ -5,8 +5,9 @@ import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '..
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
-import { isCalledRight, isSettled } from '../../issues/oneDefect.ts';
+import { isCalledRightAt, isOpen } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { dedupeReportedIssues } from '../../issues/sameIssues.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
 import { inSentences } from '../../reading/words.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
@@ -39,6 +40,7 @@ import { issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameW
 import { describeSignIn } from './signInState.ts';
 import { fileBrokenControls, fileToldFaults } from './toldFaults.ts';
 import { settleVerdict } from './verdict.ts';
+import { reopenWanted } from './wantedAgain.ts';
 
 export async function presentFindings(
   runtime: LeadAgent,
@@ -165,6 +167,7 @@ async function buildFindings(
   const { notMet } = await lookAgain(runtime, session);
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const places = placesOf(children, session.config);
+  const visited = [session.config.initialUrl, ...children.flatMap(({ result }) => result?.visitedUrls ?? [])];
   const collect = async () => {
     const stored = await baseDeps.issuesRepo.list(session.projectId);
     const arranged = arrangeAreas(turn, claims, runsWithIssues(stored));
@@ -177,12 +180,12 @@ async function buildFindings(
       deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
     });
     const onCard = new Set(collected.issues.map(({ id }) => id));
-    const others = stored.filter(issue => !isSettled(issue) && !onCard.has(issue.id)).slice(-MOST_KNOWN);
+    const others = stored.filter(issue => !onCard.has(issue.id) && isOpen(issue, stored)).slice(-MOST_KNOWN);
     return {
       ...arranged,
       ...collected,
       known: others.map(issue => ({ ...toReportedIssue(issue), carriedForward: true })),
-      calledRight: stored.filter(isCalledRight),
+      calledRight: stored.filter(issue => isCalledRightAt(issue, visited)),
     };
   };
   const found = await collect();
@@ -198,8 +201,9 @@ async function buildFindings(
     before: testedBefore(turn),
     config: session.config,
   });
-  await fileToldFaults(runtime, session, read.faults);
-  const { areas, issues, dismissed, inOtherApps } = read.faults.length > 0 ? await collect() : found;
+  const faults = [...read.faults, ...(await reopenWanted(runtime, session, read.dismissed))];
+  await fileToldFaults(runtime, session, faults);
+  const { areas, issues, dismissed, inOtherApps } = faults.length > 0 ? await collect() : found;
   const tested_areas = restoreDroppedCriteria(turn, areas);
   const ownWords = {
     ...read,
@@ -213,7 +217,13 @@ async function buildFindings(
     }));
   const verdict = settleVerdict(claims.verdict, {
     children,
-    ...{ issues, dismissed, inOtherApps },
+    ...{ issues, inOtherApps },
+    dismissed: dedupeReportedIssues([
+      ...dismissed,
+      ...read.dismissed.flatMap(({ issue }) =>
+        faults.some(({ known }) => known?.id === issue.id) ? [] : toReportedIssue(issue),
+      ),
+    ]),
     notTested: [...notTested, ...missing],
     hasGaps,
     ownWords,
@@ -273,7 +283,10 @@ async function postFindings(
     ...Object.fromEntries(confirmed),
     ...decisionsOn(cardsOf(turn.messages, 'findings')),
   };
-  const decided = reported_issues.filter(({ id }) => decisions[id]).map(({ id }) => [id, decisions[id]!]);
+  // All of them are open. Whoever has taken back a dismissal may have done so on another card.
+  const decided = reported_issues.flatMap(({ id }) =>
+    decisions[id] === 'confirmed' ? [[id, 'confirmed'] as const] : [],
+  );
   const message = await postCard(runtime, {
     ...card,
     ...(decided.length > 0 && { issueDecisions: Object.fromEntries(decided) }),

@@ -1,9 +1,9 @@
 // Saved plans that failed before, here or on their own pages, speak against a release of the same app, whatever was tested
 // since, until they pass or are gone.
-import type { ChatSession } from '@zorvanta/shared-types';
+import { type ChatSession, hasPassed, isDecisive, runVerdict } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { latestRuns } from '../chat/runsElsewhere.ts';
-import { verdictOf } from '../chat/runsInWords.ts';
+import { lastRunElsewhere, latestRuns } from '../chat/runsElsewhere.ts';
+import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isOfApp } from './places.ts';
 import { wasRunAgain } from './sameWork.ts';
@@ -15,8 +15,34 @@ export async function failingRuns(runtime: LeadAgent, session: ChatSession): Pro
     ({ run }) => run && verdictOf(run) === 'fail' && isOfApp(runtime, session, run.startUrl),
   );
   const open = failing.filter(child => !wasRunAgain(turn, child));
-  const areGone = await Promise.all(open.map(child => isGone(runtime, child)));
-  return open.filter((_, place) => !areGone[place]);
+  const areSettled = await Promise.all(
+    open.map(async child => (await isGone(runtime, child)) || (await isMended(runtime, session, child))),
+  );
+  return open.filter((_, place) => !areSettled[place]);
+}
+
+/**
+ * What has failed where this chat tests has to pass there. A preview may be gone by now, and would hold back each later one,
+ * so what has failed elsewhere is settled by a pass anywhere.
+ */
+async function isMended(
+  runtime: LeadAgent,
+  { config: { initialUrl } }: ChatSession,
+  { planId = '', label, startTime, run }: ChildState,
+): Promise<boolean> {
+  const address = areInOnePlace(run?.startUrl, initialUrl) ? initialUrl : undefined;
+  const { earlierRuns, childStates } = runtime.turn;
+  const own = [...earlierRuns, ...childStates.values()].findLast(
+    later =>
+      later.planId === planId &&
+      later.label === label &&
+      later.run &&
+      isDecisive(verdictOf(later.run)) &&
+      areInOnePlace(later.run.startUrl, address),
+  );
+  if (own?.run && own.startTime > startTime && hasPassed(verdictOf(own.run))) return true;
+  const last = await lastRunElsewhere(runtime, planId, { address, runId: run?.id, since: startTime });
+  return last !== undefined && hasPassed(runVerdict(last));
 }
 
 /** False where nobody can tell. */

@@ -1,25 +1,41 @@
 // What the project keeps of each turn, for later turns and chats.
-import {
-  type AreaCoverage,
-  type ChatSession,
-  type IssueSeverity,
-  type JournalEntry,
-  type JournalFindings,
-  type JournalStep,
-  newId,
-  type PlanStep,
+import type {
+  AreaCoverage,
+  ChatSession,
+  IssueSeverity,
+  JournalEntry,
+  JournalFindings,
+  JournalStep,
+  PlanStep,
 } from '@zorvanta/shared-types';
 import type { FindingsSuggestion, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 import { deriveSmartActions } from './smartActions.ts';
 
 const MAX_SCENARIOS = 20;
 const MAX_JOURNAL_STEPS = 40;
 const MAX_STEP_CRITERIA = 10;
 const MAX_PROPOSALS = 3;
+
+/** When work on a task begins: another chat may go on with what breaks off. Never fails. */
+export async function noteTask(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  if (!isTask(runtime.turn)) return;
+  try {
+    await runtime.baseDeps.journalRepo?.append(session.projectId, describeTurn(runtime, session));
+  } catch (error) {
+    runtime.log('error', 'QAModel', 'Task was not noted', { error: messageOf(error) });
+  }
+}
+
+/** Nobody means "save that plan" by "what we did yesterday", nor a question. */
+function isTask({ lane, asked, asksForRuns, retested }: CoordinatorTurn): boolean {
+  const isWork = lane === 'coordinator' || lane === 'explorer_direct';
+  return isWork && !retested && (asksForRuns || asked.at(-1)?.concernsRecords !== true);
+}
 
 /** Once at the end of a turn. Never fails: the user has long been answered. */
 export async function writeJournalEntry(runtime: LeadAgent, session: ChatSession): Promise<void> {
@@ -28,7 +44,7 @@ export async function writeJournalEntry(runtime: LeadAgent, session: ChatSession
   const { lane } = runtime.turn;
   const { turnIndex } = runtime.chat;
   try {
-    const entry = mapTexts(describeTurn(runtime, session), text => withoutTypedSecrets(runtime, text));
+    const entry = describeTurn(runtime, session);
     const smartActions = await deriveSmartActions(runtime, entry);
     await journalRepo.append(session.projectId, {
       ...entry,
@@ -47,10 +63,11 @@ export async function writeJournalEntry(runtime: LeadAgent, session: ChatSession
   }
 }
 
-function describeTurn({ turn, chat }: LeadAgent, { id, projectId }: ChatSession): JournalEntry {
+function describeTurn(runtime: LeadAgent, { id, projectId }: ChatSession): JournalEntry {
+  const { turn, chat } = runtime;
   const { goal, lane, childStates, appMapDelta, proposals, findings } = turn;
-  return {
-    id: newId('jrn'),
+  const entry: JournalEntry = {
+    id: turn.journalId,
     projectId,
     sessionId: id,
     turnIndex: chat.turnIndex,
@@ -63,7 +80,9 @@ function describeTurn({ turn, chat }: LeadAgent, { id, projectId }: ChatSession)
     appMapDelta: { ...appMapDelta },
     proposals: [...proposals],
     ...(findings && findingsHaveSignal(findings) && { findings }),
+    isTask: isTask(turn),
   };
+  return mapTexts(entry, text => withoutTypedSecrets(runtime, text));
 }
 
 /** A verdict alone tells later readers nothing. */

@@ -3,6 +3,7 @@ import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/share
 import { expect, test, vi } from 'vitest';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { shownVerdict } from '../chat/shownVerdict.ts';
 import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
@@ -145,6 +146,50 @@ test.each([
   },
 );
 
+test.each([
+  ['on staging', 'staging.shop.test', {}],
+  ['in the size of a phone', 'shop.test', { layout: 'mobile' }],
+])('a plan that fails on production is not mended because it passes %s', async (_, host, size) => {
+  const chat = newCoordinator();
+  const { plans, runs, issues } = chat.store;
+  plans.set('p', { id: 'p', title: 'Wishlist', steps: [] } as unknown as TestPlanRecord);
+  const runAt = (host: string, status: 'passed' | 'failed', createdAt: number, more: object) => {
+    const run = { id: status, testPlanId: 'p', sessionId: 'other:child-1', status, createdAt };
+    const stepResults = [{ stepIndex: 1, status }];
+    runs.set(status, { ...run, ...more, place: `https://${host}`, stepResults } as TestPlanV2Run);
+  };
+  runAt('shop.test', 'failed', 1, { layout: 'big_laptop' });
+  runAt(host, 'passed', 5, size);
+  const place = { relatedTestPlanId: 'p', detectedInRunId: 'failed', relatedStepIndex: 1 };
+  issues.set(known.id, { ...known, status: 'pending', ...place });
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  expect(issues.get(known.id)?.status).toBe('pending');
+  const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+  expect([recommendation, rationale]).toEqual([
+    'conditional_ship',
+    expect.stringContaining('this result: Wishlist.'),
+  ]);
+});
+
+test.each(['https://pr-2.shop.test/', 'https://shop.test/'])(
+  'what has failed on a preview that is gone, and passed on the next, says nothing against %s',
+  async initialUrl => {
+    const chat = newCoordinator({ config: { initialUrl } });
+    const { plans, runs } = chat.store;
+    plans.set('p', { id: 'p', title: 'Wishlist', steps: [] } as unknown as TestPlanRecord);
+    for (const [index, status] of (['failed', 'passed'] as const).entries()) {
+      const run = { id: status, testPlanId: 'p', sessionId: 'page', status, createdAt: index + 1 };
+      runs.set(status, { ...run, place: `https://pr-${index + 1}.shop.test` } as TestPlanV2Run);
+    }
+    const { end, present } = await turnWith([explorer('Search')], chat);
+    await present(allFine('Search'));
+    await end();
+    expect(findingsIn(chat)[0]!.data.verdict.recommendation).toBe('ship');
+  },
+);
+
 test('what a plan has failed for is gone when it passes, also when its agent has only told of it', async () => {
   const chat = newCoordinator({
     question(prompt, tool) {
@@ -173,6 +218,24 @@ test('what a plan has failed for is gone when it passes, also when its agent has
   expect(findingsIn(chat).at(-1)?.data.verdict.recommendation).toBe('ship');
 });
 
+test('what a run has met beside its steps is not gone because they pass and something else was fixed', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('known defect') ? say('UNCLEAR') : undefined),
+  });
+  const place = { relatedTestPlanId: 'p', detectedInRunId: 'first', relatedStepIndex: 1 };
+  chat.store.issues.set(known.id, { ...known, status: 'pending', ...place });
+  for (const [createdAt, id] of ['first', 'later'].entries()) {
+    const run = { id, testPlanId: 'p', sessionId: 'page', status: 'passed', createdAt: createdAt + 1 };
+    const stepResults = [{ stepIndex: 1, status: 'passed' }];
+    chat.store.runs.set(id, { ...run, stepResults } as TestPlanV2Run);
+  }
+  const { turn, end, present } = await turnWith([explorer('Search')], chat);
+  turn.isAfterFix = true;
+  await present(allFine('Search'));
+  await end();
+  expect(findingsIn(chat)[0]!.data.verdict).toMatchObject(HELD);
+});
+
 test.each([
   ['something else is tested', explorer('Search'), 'conditional_ship'],
   ['it has passed in the chat', { ...savedPlan('Run: Wishlist', 'passed'), planId: 'p' }, 'ship'],
@@ -187,7 +250,7 @@ test.each([
   await end();
   const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
   expect(recommendation).toBe(headline);
-  expect(rationale.includes('have not passed since: Wishlist.')).toBe(headline !== 'ship');
+  expect(rationale.includes('last run before this result: Wishlist.')).toBe(headline !== 'ship');
 });
 
 test.each([
@@ -228,6 +291,116 @@ test.each([
   const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
   expect(recommendation).toBe(headline);
   expect(rationale).toContain(metAgain.title);
+});
+
+test.each([
+  ['After a reload the list is empty', 'ship'],
+  ['The server answers 500', 'conditional_ship'],
+])('whoever only tells of a dismissed defect says "%s"', async (says, headline) => {
+  // It knows no more of the defect than it is told.
+  const question = (prompt: string) => {
+    if (!prompt.includes('"faults"')) return undefined;
+    const isKnown = prompt.split('Filed issues:')[1]!.includes(says);
+    const fault = { ...faultIn(prompt, says), issues: isKnown ? 'I1' : '' };
+    return callTool('return_answer', { faults: [fault], parts: [{ part: 'All', deeds: [1] }] });
+  };
+  const chat = newCoordinator({ question });
+  chat.store.issues.set(known.id, { ...known, status: 'dismissed', dismissedAt: 1 });
+  const { end, present } = await turnWith([explorer('Wishlist', { summary: `${says}.` })], chat);
+  await present(allFine('Wishlist'));
+  await end();
+  expect(findingsIn(chat)[0]!.data.verdict.recommendation).toBe(headline);
+});
+
+test.each([
+  ['Does the wishlist keep its products?', 6, 'YES', 'do_not_ship'],
+  ['Test all lists', 6, 'NO', 'ship'],
+  ['What was dismissed since', 4, 'YES', 'ship'],
+])('a dismissed defect is met again, and the user wants: "%s"', async (text, at, answer, headline) => {
+  const question = (prompt: string) => {
+    if (prompt.includes('The dismissed defect:')) return say(answer);
+    if (!prompt.includes('"faults"')) return undefined;
+    const fault = { ...faultIn(prompt, 'No, they are lost'), issues: 'I1' };
+    return callTool('return_answer', { faults: [fault], parts: [{ part: 'All', deeds: [1] }] });
+  };
+  const chat = newCoordinator({ question });
+  chat.store.issues.set(known.id, { ...known, status: 'dismissed', dismissedAt: 5 });
+  const { turn, end, present } = await turnWith([explorer('Lists', { summary: 'No, they are lost.' })], chat);
+  turn.asked = [{ text, at }];
+  await present(allFine('Lists'));
+  await end();
+  const { reported_issues, verdict } = findingsIn(chat)[0]!.data;
+  expect(verdict).toMatchObject({
+    recommendation: headline,
+    rationale: expect.stringContaining(known.title),
+  });
+  expect(reported_issues).toMatchObject(headline === 'ship' ? [] : [{ id: known.id }]);
+});
+
+test.each(['dismissed', 'resolved'] as const)(
+  'an endpoint fails for an empty cart, which is %s, and for all who pay by card',
+  async status => {
+    const [method, url] = ['POST', 'https://shop.test/api/orders'];
+    const recentWrites = [{ method, url, status: 500, durationMs: 9 }];
+    const action = { timestamp: 0, toolName: 'click_at', events: { recentWrites } };
+    const evidence = { capturedAt: 0, actions: [action] };
+    const chat = newCoordinator();
+    const empty = { title: 'An empty cart ends in an error', description: 'The server answers 500.' };
+    const settled = { status, resolvedAt: Date.now() + 1000, dismissedAt: 1 };
+    chat.store.issues.set(known.id, { ...known, ...empty, ...settled, evidence });
+    const pay = reportedIssue('Nobody can pay by card', {
+      ...{ description: 'After "Pay" the server answers 500.', severity: 'high', evidence },
+    });
+    const { end, present } = await turnWith([explorer('Checkout', { issues: [pay] })], chat);
+    await present(allFine('Checkout'));
+    await end();
+    expect(findingsIn(chat)[0]!.data.verdict.recommendation).toBe('do_not_ship');
+  },
+);
+
+test.each([
+  ['https://staging.shop.test/pay', 'do_not_ship'],
+  ['https://www.shop.test/pay', 'ship'],
+])('what is meant to be so at %s is met in the shop itself, filed or told: %s', async (url, headline) => {
+  const title = 'Nobody can pay';
+  for (const issues of [[reportedIssue(title, { severity: 'high', url: 'https://shop.test/pay' })], []]) {
+    const question = (prompt: string) => {
+      if (!prompt.includes('"faults"')) return undefined;
+      const isKnown = prompt.split('Filed issues:')[1]!.includes(title);
+      const fault = { ...faultIn(prompt, title), severity: 'high', issues: isKnown ? 'I1' : '' };
+      return callTool('return_answer', { faults: [fault], parts: [{ part: 'All', deeds: [1] }] });
+    };
+    const chat = newCoordinator({ question });
+    chat.store.issues.set('known', { ...known, title, url, status: 'dismissed', dismissedAt: 1 });
+    const pay = explorer('Checkout', {
+      issues,
+      summary: `${title}.`,
+      visitedUrls: ['https://shop.test/pay'],
+    });
+    const { end, present } = await turnWith([pay], chat);
+    await present(allFine('Checkout'));
+    await end();
+    const { recommendation } = findingsIn(chat)[0]!.data.verdict;
+    // What nobody has compared with the pages is half an alarm.
+    expect(recommendation).toBe(issues.length === 0 && headline !== 'ship' ? 'conditional_ship' : headline);
+  }
+});
+
+test('whoever takes a dismissal back on one card finds the issue open on the next', async () => {
+  const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
+  await first.present(allFine('Wishlist'));
+  await first.end();
+  // On the first card it stays dismissed.
+  const card = chat.store.messages.findLast(({ actionName }) => actionName === 'present_checkpoint')!;
+  Object.assign(card.actionArgs!, { issueDecisions: { [metAgain.id]: 'dismissed' } });
+  const issue = chat.store.issues.get(metAgain.id)!;
+  chat.store.issues.set(metAgain.id, { ...issue, status: 'pending' });
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  const { data, issueDecisions = {} } = findingsIn(chat).at(-1)!;
+  expect(data.reported_issues).toMatchObject([{ id: metAgain.id }]);
+  expect(issueDecisions).toEqual({});
 });
 
 test.each([

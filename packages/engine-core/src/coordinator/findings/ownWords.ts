@@ -1,10 +1,16 @@
 // What agents tell in words alone: a fault that nobody filed, or that nobody has tested what the user asked for. Neither
 // may end under "no blockers found".
-import { LAYOUT_SIZES, type LayoutPreset, type SessionConfig } from '@zorvanta/shared-types';
+import {
+  type IssueRecord,
+  LAYOUT_SIZES,
+  type LayoutPreset,
+  type SessionConfig,
+} from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { readReports, type ToldFault, type ToldInWords } from '../../evidence/claims/faultsInWords.ts';
+import { asCalledRight } from '../../issues/oneDefect.ts';
 import { inSentences } from '../../reading/words.ts';
 import { buildAttachmentParts } from '../../runtime/attachments.ts';
 import { isTextPart } from '../../trace/parts.ts';
@@ -17,9 +23,13 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { whyNotTested } from './notTested.ts';
 import type { EarlierTest } from './sameWork.ts';
 
+type Fault = Pick<ToldFault, 'says' | 'severity'> & { child: ChildState };
+
 export interface OwnWords extends Pick<ToldInWords, 'missing'> {
   /** Faults that its agent has not filed, and the issue of an earlier one that is about the same. */
-  faults: (Pick<ToldFault, 'says' | 'severity'> & { child: ChildState; known?: FindingsIssue })[];
+  faults: (Fault & { known?: FindingsIssue })[];
+  /** Told as well, and the user has dismissed it. */
+  dismissed: (Fault & { issue: IssueRecord })[];
   /** The model gave no answer, so nobody knows. */
   isUnread?: true;
 }
@@ -34,7 +44,7 @@ interface Work {
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
   /** Issues that the user has dismissed. */
-  calledRight: readonly { title: string }[];
+  calledRight: readonly IssueRecord[];
   /** Of the chat. */
   config: SessionConfig;
 }
@@ -44,7 +54,7 @@ export async function readOwnWords(
   { request, children, notTested, leftOver, issues, before, calledRight, config }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
-  const unread = { faults: [], missing: [...leftOver] };
+  const unread = { faults: [], dismissed: [], missing: [...leftOver] };
   if (speakers.length === 0) return unread;
   // Also beside filed issues: the user may dismiss them all.
   const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
@@ -75,10 +85,13 @@ export async function readOwnWords(
   try {
     const told = await readReports(
       {
-        issues: [...issues, ...calledRight],
-        ...{ reports, others, leftOver, isClear, work: met.length > 0 ? [...work, found] : work },
+        issues: [...issues, ...calledRight.map(asCalledRight)],
+        ...{ reports, others, leftOver, isClear, request },
         // Where nobody has tested anything the card says so by itself.
-        ...(work.length > 0 && { request, files: await readFiles(runtime) }),
+        ...(work.length > 0 && {
+          work: met.length > 0 ? [...work, found] : work,
+          files: await readFiles(runtime),
+        }),
       },
       {
         model: runtime.model,
@@ -88,12 +101,15 @@ export async function readOwnWords(
       },
     );
     if (told) {
+      const dismissed = new Map<IssueRecord, Fault>();
       const faults = told.faults.flatMap(({ says, severity, report, issues: about }) => {
         const fault = { says: says.replace(NAME_OF_LIST, ''), severity, child: speakers[report]! };
+        for (const issue of about.flatMap(place => calledRight[place - issues.length] ?? []))
+          dismissed.set(issue, fault);
         const earlier = about.flatMap(place => issues[place] ?? []).filter(isOfBefore);
         return about.length > 0 ? earlier.map(known => ({ ...fault, known })) : fault;
       });
-      return { ...told, faults };
+      return { ...told, faults, dismissed: [...dismissed].map(([issue, fault]) => ({ ...fault, issue })) };
     }
   } catch (error) {
     runtime.turn.signal.throwIfAborted();

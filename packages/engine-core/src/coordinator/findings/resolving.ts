@@ -15,14 +15,16 @@ import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain, isSevere, routeOf } from '../../issues/sameIssues.ts';
 import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
-import { asItFaresNow, lastRunElsewhere } from '../chat/runsElsewhere.ts';
-import { verdictOf } from '../chat/runsInWords.ts';
+import { areInOneSize, asItFaresNow, lastRunElsewhere, layoutOfRun } from '../chat/runsElsewhere.ts';
+import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
 import { layoutsOf, layoutToSee } from '../hearing/foundInSize.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { issuesAlone } from './cardIssues.ts';
 import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
+import { calledFixed } from './sameWork.ts';
 
 interface Resolution {
   /** As it is stored now. */
@@ -118,19 +120,27 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   const isNews = [...turn.childStates.values()].some(({ isEarlier }) => !isEarlier);
   if (turn.retested || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn)))) return { gone, notMet };
   const stored = await baseDeps.issuesRepo.list(session.projectId);
-  const shown = cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? [];
+  const shown = [
+    ...(cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? []),
+    ...issuesAlone(turn).map(({ issue }) => issue),
+  ];
   const open = [
     ...stored.filter(issue => isSevere(toReportedIssue(issue)) && isOpen(issue, stored)),
     ...shown.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue))),
   ];
+  const fixed = turn.isAfterFix ? calledFixed(turn, open).map(({ id }) => id) : [];
   const looks = [...new Set(open.map(issue => issue.id))].map(async id => {
     const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
     // Of what only other chats know, the user has not asked. Its own plan tells by itself.
     const told = turn.isAfterFix || shown.some(each => each.id === id) ? undefined : 'unclear';
-    return { id, outcome: issue && (await outcomeSince(runtime, session, issue, stored, told)) };
+    const outcome = issue && (await outcomeSince(runtime, session, issue, stored, told));
+    // After "I fixed the total" a mere word about the voucher does not close that as well.
+    const isMereWord = issue && outcome === 'gone' && turn.isAfterFix && !fixed.includes(id);
+    const isDoubted = isMereWord && !(await hasOwnPlanPassed(runtime, issue));
+    return { id, outcome: isDoubted ? 'not_met' : outcome };
   });
   for (const { id, outcome } of await Promise.all(looks)) {
-    if (outcome === 'gone' || (outcome === 'not_met' && turn.isAfterFix)) {
+    if (outcome === 'gone' || (outcome === 'not_met' && fixed.includes(id))) {
       const resolution = await resolveIfRetested(runtime, session, id, outcome);
       if (resolution?.issue.status === 'resolved') gone.push(resolution.issue.title);
     } else if (outcome === 'not_met') notMet.add(id);
@@ -186,8 +196,12 @@ async function outcomeSince(
       // A plan does its steps and no more, whatever pages it passes.
       (!child.run || turn.retested || turn.isAfterFix || isAbout(child, issue)),
   );
-  if (await hasOwnPlanPassed(runtime, issue))
-    return (await hasFailedForIt(runtime, issue)) ? 'gone' : 'not_met';
+  if (await hasOwnPlanPassed(runtime, issue)) {
+    if (await hasFailedForIt(runtime, issue)) return 'gone';
+    // What it met beside its steps may be there still, though they pass. But who has just run it again has looked.
+    if (later.some(({ planId, isEarlier }) => planId === issue.relatedTestPlanId && !isEarlier))
+      return 'not_met';
+  }
   if (told === 'unclear' || later.length === 0 || !(await wereThere(runtime, issue, later))) return 'unclear';
   return told ?? readOutcome(runtime, known, later);
 }
@@ -201,11 +215,13 @@ async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise
     child => child.planId === planId && child.run && isDecisive(verdictOf(child.run)),
   );
   const last = latest && (await asItFaresNow(runtime, latest));
-  const host = (address = '') => URL.parse(address)?.host.replace(/^www\./, '');
-  const isThere = !host(url) || !host(last?.run?.startUrl) || host(url) === host(last?.run?.startUrl);
+  const { detectedInRunId: runId = '' } = issue;
+  const isThere =
+    areInOnePlace(url, last?.run?.startUrl) &&
+    areInOneSize(await layoutOfRun(runtime, last?.run?.id ?? ''), await layoutOfRun(runtime, runId));
   if (last && !isDoubtful(last) && last.startTime >= createdAt && isThere) return true;
   const since = Math.max(updatedAt, last && isDoubtful(last) ? (last.endTime ?? 0) : 0);
-  const elsewhere = await lastRunElsewhere(runtime, planId, since);
+  const elsewhere = await lastRunElsewhere(runtime, planId, { address: url, runId, since });
   return elsewhere !== undefined && runVerdict(elsewhere) === 'pass';
 }
 

@@ -1,7 +1,7 @@
 // A click on "Re-test issue" asks whether it is still there. The turn ends with a plain answer, whatever the model has said.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isCalledRight, isSettled } from '../../issues/oneDefect.ts';
+import { isCalledRightAt, isOpen } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain } from '../../issues/sameIssues.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
@@ -45,7 +45,7 @@ async function fileToldBesides(runtime: LeadAgent, session: ChatSession): Promis
   const { turn, baseDeps } = runtime;
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const before = new Set(knownBefore(turn, stored));
-  const open = stored.filter(issue => !isSettled(issue));
+  const open = stored.filter(issue => isOpen(issue, stored));
   const { faults } = await readOwnWords(runtime, {
     ...{ request: '', notTested: [], leftOver: [], before: [], config: session.config },
     children: [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier),
@@ -53,7 +53,7 @@ async function fileToldBesides(runtime: LeadAgent, session: ChatSession): Promis
       ...toReportedIssue(issue),
       ...(before.has(issue) && { carriedForward: true }),
     })),
-    calledRight: stored.filter(isCalledRight),
+    calledRight: stored.filter(issue => isCalledRightAt(issue, [session.config.initialUrl])),
   });
   await fileToldFaults(runtime, session, faults);
 }

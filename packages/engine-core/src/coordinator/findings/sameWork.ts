@@ -74,16 +74,20 @@ export function issuesOfWork(
   { places, notMet }: { places: readonly string[]; notMet: ReadonlySet<string> },
 ): SinceFound[] {
   const issues = asLastSeen(turn, places);
-  return turn.isAfterFix
-    ? withFixed(turn, issues)
-    : issues.map(issue => (notMet.has(issue.id) ? { ...issue, since: 'not_met_again' } : issue));
+  const fixed = turn.isAfterFix ? calledFixed(turn, issues) : [];
+  return issues.map(issue => {
+    if (fixed.includes(issue)) return { ...issue, since: 'called_fixed' };
+    return notMet.has(issue.id) ? { ...issue, since: 'not_met_again' } : issue;
+  });
 }
 
 /** "I fixed the total" says nothing of the voucher, and "I fixed it" may mean all of them. */
-function withFixed({ asked }: CoordinatorTurn, issues: readonly SinceFound[]): SinceFound[] {
+export function calledFixed<Issue extends { title: string }>(
+  { asked }: Pick<CoordinatorTurn, 'asked'>,
+  issues: readonly Issue[],
+): readonly Issue[] {
   const named = issues.filter(({ title }) => hasAnyTokenMatch(title, [asked.at(-1)?.text ?? '']));
-  const fixed = named.length > 0 ? named : issues;
-  return issues.map(issue => (fixed.includes(issue) ? { ...issue, since: 'called_fixed' } : issue));
+  return named.length > 0 ? named : issues;
 }
 
 /** Found by this work, and not only listed on its cards. Each defect once: who meets it again may have filed it anew. */

@@ -5,8 +5,14 @@ import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
 import { inSentences, wordsOnly } from '../../reading/words.ts';
-import { describeIssues, isTestingLimitation, tellGone } from '../chat/issuesInWords.ts';
-import { nameOfPlan, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
+import {
+  describeIssues,
+  isTestingLimitation,
+  listIssues,
+  STILL_OPEN,
+  tellGone,
+} from '../chat/issuesInWords.ts';
+import { nameOfPlan, tellFailed, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
 import { whatStoppedChild } from './notTested.ts';
@@ -69,7 +75,7 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
       ...told,
       !claim?.rationale && outcomeOf(evidence),
       evidence.gone.length > 0 && tellGone(evidence.gone),
-      listBlockers('Dismissed before, and met again', evidence.dismissed),
+      listIssues('Dismissed before, and met again', evidence.dismissed),
       ...notesOn(evidence, verdict),
     ]),
     not_tested: notTested,
@@ -135,11 +141,11 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
   const found: (Objection | false)[] = [
     fresh.length > 0 && { words: describeIssues(fresh), allows: verdictOn(fresh), ...listed },
     ofWork.length > 0 && {
-      words: listBlockers('Found before, and still open', ofWork),
+      words: listIssues('Found before, and still open', ofWork),
       allows: verdictOn(ofWork),
       ...listed,
     },
-    failed !== '' && { words: `Saved plans failed: ${failed}.`, allows: 'conditional_ship' },
+    failed !== '' && { words: tellFailed(failed), allows: 'conditional_ship' },
     failingRuns.length > 0 && { words: tellStillFailing(failingRuns), allows: 'conditional_ship' },
     warned !== '' && {
       words: `Saved plans passed only with warnings: ${warned}.`,
@@ -156,7 +162,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       missing.length === 0 && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
     isUnread === true && { words: UNREAD, allows: 'inconclusive' },
     old.length > 0 && {
-      words: listBlockers('Still open from earlier, and not shown to be fixed', old),
+      words: listIssues(STILL_OPEN, old),
       allows: 'conditional_ship',
       ...listed,
     },
@@ -202,15 +208,8 @@ function notesOn({ issues, inOtherApps }: VerdictEvidence, verdict: Recommendati
   const old = issues.filter(({ carriedForward, since }) => carriedForward && !since);
   const unmet = issues.filter(({ since }) => since === 'not_met_again').map(({ title }) => title);
   return [
-    listBlockers('Found earlier, and not looked at again', old),
+    listIssues('Found earlier, and not looked at again', old),
     unmet.length > 0 ? `Found before, and not met again: ${unmet.join('; ')}.` : '',
-    listBlockers('Still open in another application', inOtherApps),
+    listIssues('Still open in another application', inOtherApps),
   ];
-}
-
-function listBlockers(opening: string, [first, ...others]: readonly PlacedIssue[]): string {
-  if (!first) return '';
-  const place = first.host ? ` (at ${first.host})` : '';
-  const more = others.length > 0 ? ` (and ${others.length} more)` : '';
-  return `${opening}: ${first.title}${place}${more}.`;
 }

@@ -349,9 +349,12 @@ test('a small defect counts in each later part of the work, unless its steps wer
 });
 
 test.each([
-  ['I fixed it, look again', 'conditional_ship'],
-  ['The total is right now, look again', 'do_not_ship'],
-])('of two blockers "%s" is said, and nobody can tell: %s', async (next, headline) => {
+  ['I fixed it, look again', 'UNCLEAR', 'conditional_ship'],
+  ['The total is right now, look again', 'UNCLEAR', 'do_not_ship'],
+  // Of the other one that is only a word.
+  ['The total is right now, look again', 'GONE', 'conditional_ship'],
+  ['I fixed it, look again', 'GONE', 'ship'],
+])('of two blockers "%s" is said, and of both a judge says %s: %s', async (next, outcome, headline) => {
   const twice = callTool('report_issue', {
     ...{ title: 'Orders are charged twice', description: 'One order shows two payments.', severity: 'high' },
     ...{ category: 'logical', confidence: 0.9, reproSteps: ['Click Pay'] },
@@ -359,7 +362,12 @@ test.each([
   let answers = [...WORK['found a blocker'], twice, done!];
   let label = 'QA_TASK_SPECIFIC';
   const chat = newCoordinator({
-    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(label)
+        : prompt.includes('known defect')
+          ? say(outcome)
+          : undefined,
     explorer: () => answers,
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
@@ -393,6 +401,36 @@ test.each([
   const { verdict } = findingsIn(chat).at(-1)!.data;
   expect(verdict.recommendation).toBe(headline);
   expect(verdict.rationale).toContain(TITLE);
+});
+
+test('a small defect that was found before a stop, and mended since, is no news', async () => {
+  const small = callTool('report_issue', {
+    ...{ title: 'The logo is cut off', description: 'Half of it is missing.', severity: 'medium' },
+    ...{ category: 'visual', confidence: 0.9, reproSteps: ['Open the cart'] },
+  });
+  let isFixed = false;
+  let calls = 0;
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token'))
+        return say(isFixed ? 'QA_TASK_CONTINUATION FIXED' : 'QA_TASK_SPECIFIC');
+      return prompt.includes('known defect') ? say('GONE') : undefined;
+    },
+    explorer: () => (isFixed ? TESTED : [TESTED[0]!, TESTED[1]!, small, TESTED[2]!]),
+    atMoment(name) {
+      if (name === 'explorer' && ++calls === 4) void chat.runtime.stop('user_stopped');
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  expect([...chat.store.issues.values()]).toHaveLength(1);
+  // Nobody mends it in the same millisecond.
+  await pause(2);
+  isFixed = true;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'I fixed it, look again');
+  const { reported_issues, verdict } = findingsIn(chat).at(-1)!.data;
+  expect(reported_issues).toEqual([]);
+  expect(verdict.rationale).toContain('No longer there: The logo is cut off.');
 });
 
 test('who says that it is fixed, and "continue" after the look at it broke off, has not to say so again', async () => {

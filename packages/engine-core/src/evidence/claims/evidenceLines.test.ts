@@ -75,6 +75,14 @@ test('the judge reads of a refused download, also when its answer came late, and
   ]);
 });
 
+test('of entries that read the same the judge reads how many came, or nobody could tell which one is new', () => {
+  const open = (count: number) => click('May 5', { changes: Array(count).fill(row('Dentist')) });
+  expect(linesOf(open(1), open(2))).toEqual([
+    ...['1. click "May 5"', '   - row "Dentist" appeared'],
+    ...['2. click "May 5"', '   - 2 × row "Dentist" appeared'],
+  ]);
+});
+
 test('a menu that opens is one effect, and hides no other', () => {
   const entries =
     'Insert row above,Insert row below,Insert column left,Insert column right,Remove row,Remove column,Undo,Redo,Read only,Alignment ▶,Add comment,Delete comment';

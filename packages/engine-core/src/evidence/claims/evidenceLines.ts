@@ -174,7 +174,11 @@ function changesInWords(changes: readonly PageChange[]): string[] {
     change.what === 'came' || change.what === 'gone' ? `${change.what} ${change.role}` : change,
   );
   return [...groups.values()].flatMap(group => {
-    if (group.length < FEWEST_FOLDED) return group.map(change => onOneLine(describeChanges([change])));
+    if (group.length < FEWEST_FOLDED) {
+      const told = Map.groupBy(group, change => onOneLine(describeChanges([change])));
+      // Whether an entry is new, only their number tells where an earlier one reads the same.
+      return [...told].map(([each, { length }]) => (length > 1 ? `${length} × ${each}` : each));
+    }
     const [{ what, role }] = group as [PageChange];
     const names = group.map(({ name }) => `"${withoutIcons(name).slice(0, LONGEST_NAME)}"`).join(', ');
     const told = `${group.length} × ${role} ${what === 'came' ? 'appeared' : 'disappeared'}: ${names}`;

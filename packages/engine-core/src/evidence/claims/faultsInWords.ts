@@ -10,13 +10,16 @@ import { issue_severity } from '../../tools/agentToolDefs.ts';
 export interface ToldWork {
   /** One for each agent, in its own words. */
   reports: readonly string[];
-  /** What was recorded of their work. Only that proves a test: careless agents tell of tests that they never made. */
+  /**
+   * What was recorded of their work, to find out whether all of the request was tested. Only that proves a test: careless
+   * agents tell of tests that they never made.
+   */
   work?: readonly { by: string; deeds: readonly string[] }[];
   /** Of work before theirs, which was searched for faults then, and of what nobody came to. */
   others?: readonly string[];
   /** What they filed. */
   issues: readonly { title: string }[];
-  /** The user's words, to find out whether all of it was tested. */
+  /** The user's words: "guests see the prices" is a fault for whoever wants them hidden. */
   request?: string;
   /** What the user attached to them, as text. */
   files?: readonly string[];
@@ -78,7 +81,7 @@ const WRITTEN = z.object({
 const numbersIn = (written: unknown): number[] => (String(written).match(/\d+/g) ?? []).map(Number);
 
 const FAULTS =
-  '"faults": each sentence, by its mark such as "S1", that tells of something in the app that does not work as it should, be it in half a sentence. What works, what the app rightly refuses, matters of taste, wishes for more, and what the agents could not do are no faults. Mostly there are none.';
+  '"faults": each sentence, by its mark such as "S1", that tells of something in the app that does not work as it should, or is not as the request says it must be, be it in half a sentence. What works, what the app rightly refuses, matters of taste, wishes for more, and what the agents could not do are no faults. Mostly there are none.';
 const PARTS = `"parts": each thing that the request wants tested, with the numbers of the recorded deeds that tested it.
 * A part is what the request itself names, in whatever words. What it leaves out on purpose is none, nor is signing in only to get there, nor what it wants done with the test, such as saving it as a plan.
 * A request for the whole app is a single part, tested by whatever was, but not by a test of only what the user has added to it.
@@ -96,10 +99,11 @@ const MOST_CHARS_OF_REPORT = 8000;
 
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
 export async function readReports(
-  { reports, others = [], work = [], issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
+  { reports, others = [], work, issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
   asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
 ): Promise<ToldInWords | undefined> {
-  if (isClear && !request) return { faults: [], missing: [...leftOver] };
+  const isForParts = request !== undefined && work !== undefined;
+  if (isClear && !isForParts) return { faults: [], missing: [...leftOver] };
   const sentences = new Map<string, Pick<ToldFault, 'says' | 'report'>>();
   const told = reports.map((text, report) => {
     const marked = sentencesOf(text.slice(0, MOST_CHARS_OF_REPORT)).map(sentence => {
@@ -111,25 +115,26 @@ export async function readReports(
   });
   const form = z.object({
     ...(!isClear && { faults: faultsAmong([...sentences.keys()]) }),
-    ...(request && { parts }),
+    ...(isForParts && { parts }),
   });
   const answer = await askForAnswer({
     ...asking,
     prompt: [
       'Agents tested an app for its user. Below are their reports and what they filed.',
       ...(isClear ? [] : [FAULTS]),
+      ...(isForParts ? [PARTS] : []),
       ...(request
-        ? [PARTS, `Request: ${quoteForModel(request.replaceAll('\n', ' / '), MOST_CHARS_OF_REQUEST)}`]
+        ? [`Request: ${quoteForModel(request.replaceAll('\n', ' / '), MOST_CHARS_OF_REQUEST)}`]
         : []),
-      ...(request && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
-      ...(request && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
+      ...(isForParts && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
+      ...(isForParts && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
       `Reports:\n${[...told, ...others.map(text => `- ${quoteForModel(text, MOST_CHARS_OF_REPORT)}`)].join('\n')}`,
-      ...(request ? [`Recorded deeds:\n${numbered(work)}`] : []),
+      ...(isForParts ? [`Recorded deeds:\n${numbered(work)}`] : []),
       `Filed issues:\n${issues.map(({ title }, place) => `- (I${place + 1}) ${quoteForModel(title, MOST_CHARS)}`).join('\n') || '(none)'}`,
     ].join('\n\n'),
     schema: form,
     // A request of many parts has a long answer, and so has each area.
-    timeoutMs: (request ? 20_000 : 8000) + 300 * leftOver.length,
+    timeoutMs: (isForParts ? 20_000 : 8000) + 300 * leftOver.length,
   });
   const { data } = WRITTEN.safeParse(answer);
   const isWhole = data && Object.keys(form.shape).every(field => field in data);

@@ -6,6 +6,7 @@ import {
   createTestPlanAction,
   decide,
   deleteIssueAtom,
+  dismissedIssuesAtom,
   getPlatform,
   issuesAtom,
   listedProjectsAtom,
@@ -75,6 +76,20 @@ test('an issue that was confirmed elsewhere cannot be taken back here', async ()
   await appStore.set(updateIssueStatus, { issueId: issue.id, status: 'confirmed', fallbackIssue });
   await expect.element(row(TOTAL).getByText('Saved'), { timeout: 15_000 }).toBeVisible();
   expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
+});
+
+test('an issue that was dismissed here, and taken back on another card, is open', async () => {
+  const { card, row, click } = await openFindings('findings');
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  await click(TOTAL, 'Dismiss');
+  await expect.element(row(TOTAL).getByText('Dismissed')).toBeVisible();
+  const [{ data }] = cardsOf(await chatRepo.listMessages(sessionId!), 'findings') as [FindingsMessageArgs];
+  const { id: issueId } = data.reported_issues!.find(({ title }) => title === TOTAL)!;
+  const dismissed = () => appStore.get(dismissedIssuesAtom)[projectId];
+  await expect.poll(dismissed).toContainEqual(expect.objectContaining({ id: issueId }));
+  await appStore.set(updateIssueStatus, { issueId, status: 'pending' });
+  await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toBeVisible();
+  await expect.element(card.getByRole('heading', { name: 'BLOCKERS FOUND' })).toBeVisible();
 });
 
 test('what the user decides in another chat, which has met the same defects, counts here', async () => {

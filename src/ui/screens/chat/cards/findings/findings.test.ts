@@ -73,6 +73,15 @@ describe('a verdict after one of two issues was dismissed', () => {
     expect(shown).toMatchObject({ recommendation, rationale });
   });
 
+  test('is no worse for an earlier one than beside a clean test', () => {
+    const old = issue({ id: 'i2', title: 'Nobody can pay', carriedForward: true });
+    const data = findings('do_not_ship', { reported_issues: [issue(), old] });
+    expect(shownVerdict(data, ({ id }) => id === 'i1')).toMatchObject({
+      recommendation: 'conditional_ship',
+      rationale: expect.stringMatching(/^Still open from earlier, .*: Nobody can pay\.$/),
+    });
+  });
+
   test('is the same as long as none was', () => {
     const data = findings('do_not_ship');
     expect(shownVerdict(data, () => false)).toBe(data.verdict);
