@@ -1,12 +1,22 @@
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { findChromium } from './src/shell/findChromium.mjs';
 
 const FOLDERS = '{packages,src,tests,bench,scripts}';
 
 /** Where real browsers share a machine, a moment's delay may strike any test. `npm test` names those that needed this. */
 const SECOND_ATTEMPT = { retry: 1 };
+
+/** Large files begin first, as they mostly take longest. Whole runs on a phone take longer than any of them. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/tests/stand/phone/');
+    const bySize = await super.sort(files);
+    return bySize.toSorted((one, other) => Number(isLong(other)) - Number(isLong(one)));
+  }
+}
 
 // Tests that start browsers need the machine for themselves, so the kinds run one after the other.
 export default defineConfig({
@@ -16,6 +26,7 @@ export default defineConfig({
     silent: 'passed-only',
     // What a test waits for comes late on a busy machine. Nobody promised it within the usual second.
     expect: { poll: { timeout: 15_000 } },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -58,7 +69,7 @@ export default defineConfig({
           // Files that run one after the other in the same process share its browser.
           isolate: false,
           // One browser alone keeps two cores busy.
-          maxWorkers: '50%',
+          maxWorkers: '75%',
           testTimeout: 60_000,
           hookTimeout: 60_000,
           ...SECOND_ATTEMPT,
