@@ -32,6 +32,8 @@ export * from './contracts/runtime.ts';
 export * from './contracts/services.ts';
 export * from './contracts/sink.ts';
 export { cardsOf } from './coordinator/chat/cards.ts';
+export { areInOneSize } from './coordinator/chat/runsElsewhere.ts';
+export { areInOnePlace } from './coordinator/chat/runsInWords.ts';
 export { shownVerdict } from './coordinator/chat/shownVerdict.ts';
 export * from './coordinator/coordinatorRuntime.ts';
 export { asksToGoOn } from './coordinator/hearing/goOn.ts';

@@ -77,6 +77,7 @@ export const SOUND_RECORDS: Readonly<Record<string, { id: string }>> = {
       endedAt: time,
       ranBy: 'Ben',
     },
+    ...{ place: 'https://shop.test', layout: 'mobile' },
     ...{ origin: 'web', batchRunId: 'batch', batchSeq: 0, summary: 'Bad', errorMessage: 'x', videoUrl: 'x' },
     messages: [
       { id: 'm', role: 'model', text: 'Hi', timestamp: time, actionName: 'click', actionArgs: { a: 1 } },

@@ -97,6 +97,8 @@ export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary
 export interface UnfinishedWork {
   /** What the user wants at this moment, message by message, each with its time. */
   asked?: readonly AskedFor[];
+  /** What the user had written in another chat before the task that this one goes on with. */
+  earlierTexts?: readonly AskedFor[];
   wait?: ResumableWaitPause;
   /** When the wait began. */
   waitSince?: number;
@@ -107,6 +109,8 @@ export interface UnfinishedWork {
   approvedSince?: number;
   /** Files that the user attached, which agents still need. */
   attachments?: readonly AttachmentMeta[];
+  /** Those before them, the latest last: "once more with the first file". */
+  earlierAttachments?: readonly AttachmentMeta[];
   /** While nobody knows yet where the tests are meant to be: the addresses that the user has named since, perhaps none. */
   places?: readonly string[];
   placesSince?: number;

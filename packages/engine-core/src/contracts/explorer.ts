@@ -48,6 +48,8 @@ export interface ExplorerResult {
   summary: string;
   /** It was searched for faults that nobody filed, and there are none. */
   isSummaryClear?: true;
+  /** Its plan checks all that the user wants checked. */
+  hasUserChecks?: true;
   issues: ReportedIssue[];
   /**
    * What it has done with the app, as recorded, or looked at where that was enough (`LOOKED_AT`). Without any it has tested

@@ -8,6 +8,7 @@ import type {
   IssueStatus,
   JournalEntry,
   JudgedRun,
+  LabelRecord,
   ProjectMemoryItem,
   ProjectRecord,
   TestingEmailPolicy,
@@ -73,6 +74,7 @@ export interface AppMapRepo {
 }
 
 export interface JournalRepo {
+  /** Replaces an entry with the same id. */
   append(projectId: string, entry: JournalEntry): Promise<void>;
   /** Newest first, 20 unless told otherwise. Empty when the store cannot be read. */
   list(projectId: string, limit?: number): Promise<JournalEntry[]>;
@@ -89,6 +91,8 @@ export interface ProjectsRepo {
 export interface TestPlanRepo {
   /** Empty when the store cannot be read. */
   list?(projectId: string): Promise<TestPlanRecord[]>;
+  /** All of the project: plans have only their ids. */
+  listLabels?(projectId: string): Promise<Pick<LabelRecord, 'id' | 'name'>[]>;
   get?(id: string): Promise<TestPlanRecord | null | undefined>;
   upsert(plan: TestPlanRecord): Promise<void>;
   /** Changes a plan as it is stored at this moment. Null when it is gone. */

@@ -21,6 +21,7 @@ import {
   tellIfNobodyTested,
 } from './findings/afterLoop.ts';
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
+import { noteTask } from './findings/journal.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
 import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
@@ -65,6 +66,7 @@ export async function workOnMessage(
   if (!wish) return;
   runtime.chat.turnIndex += 1;
   await tellModel(message, wish);
+  await noteTask(runtime, session);
   try {
     await carryOut(message, wish, described);
     await sumUpAfterAnswer(message);

@@ -20,6 +20,7 @@ export interface UserRequest {
 }
 
 export interface JudgedMessage {
+  /** Empty for a file. */
   id: string;
   accounts: readonly JudgedAccount[];
   /** Where rules over wordings find nothing that could be a password, no model is asked. */

@@ -13,6 +13,8 @@ import {
   fakeBrowser,
   refuseInvalid,
   say,
+  tellWords,
+  textOf,
 } from '../runtime/runtime.fixture.ts';
 import { repositoriesOf, StoredWorld } from '../runtime/storedWorld.fixture.ts';
 import { CoordinatorRuntime } from './coordinatorRuntime.ts';
@@ -31,13 +33,13 @@ export interface CoordinatorOptions {
   explorer?: (task: string) => Answer[];
   /** Answers calls outside of agents' loops: classifications, titles, rewritings. `tool` is the one it must call. */
   question?: (prompt: string, tool: string | undefined) => Answer | undefined;
-  /** What it says of words that might be secrets. Without it the rules have to do for messages that speak of signing in. */
+  /** What it says of words that might be secrets. Without it, it understands the plainest sentences. */
   words?: (prompt: string, tool: string) => Answer;
 }
 
 export function newCoordinator(options: CoordinatorOptions = {}) {
   const { store = new StoredWorld(options.config), explorer = () => TESTED, question, deps } = options;
-  const { words = ordinaryWords } = options;
+  const { words = tellWords } = options;
   let isKilled = false;
   const moment = async (name: string) => {
     await options.atMoment?.(name);
@@ -128,13 +130,6 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
   };
 }
 
-const ordinaryWords = (prompt: string, tool: string): Answer => {
-  const [, matter = ''] = prompt.split('say the same of each of them.');
-  if (/log ?in|sign in|password|auth|@/i.test(matter)) return say('');
-  const gaps = Array.from(prompt.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
-  return callTool(tool, { gaps });
-};
-
 /** Whatever a message names is to be tested. */
 const workEverywhere = (prompt: string, tool: string): Answer =>
   callTool(tool, { work: Array.from(prompt.matchAll(/^Place (\d+):/gm), ([, number]) => Number(number)) });
@@ -174,10 +169,3 @@ export const TESTED: Answer[] = [
     coverage: [{ area: 'Cart', tested: ['The cart opens'] }],
   }),
 ];
-
-const textOf = (prompt: ModelCallOptions['prompt']): string =>
-  prompt
-    .flatMap(({ content }) =>
-      typeof content === 'string' ? content : content.map(part => ('text' in part ? part.text : '')),
-    )
-    .join('\n');

@@ -1,7 +1,16 @@
 // First messages as people write them, in whole turns: which app is tested, and what each agent hears of the user's words.
 import { beforeEach, expect, test, vi } from 'vitest';
+import { dayOf } from '../reading/currentDate.ts';
 import { newAttachment, storageOf } from '../runtime/attachments.fixture.ts';
-import { callTool, lacking, newCoordinator, reportIssue, say, TESTED } from './coordinator.fixture.ts';
+import {
+  callTool,
+  lacking,
+  newCoordinator,
+  reportIssue,
+  StoredWorld,
+  say,
+  TESTED,
+} from './coordinator.fixture.ts';
 import { findingsIn } from './findings/card.fixture.ts';
 import { OFFERED_TESTS } from './hearing/offeredTests.ts';
 import { NEEDS_CREDENTIALS } from './scoping/leftOut.ts';
@@ -580,22 +589,118 @@ test('the card is held against the request, and not against the replies to quest
   );
 });
 
-test('"same as yesterday" is tested where it was, and what was forbidden still is', async () => {
+test('"same as yesterday" is tested where it was, with its files, and what was forbidden still is', async () => {
+  const list = newAttachment('list.txt', 'The cart takes 99 lamps');
   const chat = newCoordinator({
     question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+    deps: { attachmentStorageService: storageOf(list) },
   });
   const findings = { summary: 'Fine.', scenarios: [], issues: [], areas: [] };
   const goal = 'Test the cart, but order nothing';
-  chat.store.journal.push({ sessionId: 'of yesterday', goal, findings } as never);
+  chat.store.journal.push(
+    { id: 'latest', sessionId: 'of yesterday', goal: 'Now the search', findings } as never,
+    { id: 'first', sessionId: 'of yesterday', goal, findings } as never,
+  );
   // It had gone on to staging.
   const staging = 'https://staging.kite-shop.com';
   const config = { ...chat.session.config, initialUrl: staging, replacedUrl: SHOP };
-  chat.store.sessions.set('of yesterday', { ...chat.session, id: 'of yesterday', config });
-  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
-  await chat.runtime.sendMessage(chat.session, 'Same as yesterday, on the phone');
-  const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
-  expect(JSON.stringify(agents[0]?.prompt)).toContain(goal);
+  const { content: _, ...file } = list;
+  const unfinishedWork = { children: [], attachments: [file] };
+  chat.store.sessions.set('of yesterday', { ...chat.session, id: 'of yesterday', config, unfinishedWork });
+  for (const text of ['Same as yesterday, on the phone', 'And the checkout']) {
+    chat.requests.length = 0;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+    const agent = chat.requests.find(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+    expect(JSON.stringify(agent?.prompt)).toContain(goal);
+    expect(JSON.stringify(agent?.prompt)).toContain('99 lamps');
+  }
   expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+});
+
+test.each([
+  { meant: '1', text: 'Go on where I stopped yesterday', goal: 'Test the search' },
+  { meant: '2', text: 'The same as last week, please', goal: 'Test the cart' },
+])('"$text" means what $goal was about, and not what stands nearest', async ({ meant, text, goal }) => {
+  let stop = () => {};
+  const options = {
+    question(prompt: string) {
+      if (prompt.includes('Which of these earlier tasks')) return say(meant);
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith(text) ? 'QA_TASK_CONTINUATION' : ONE);
+    },
+    atMoment: (name: string) => name === 'explorer' && stop(),
+  };
+  const old = newCoordinator(options);
+  await old.runtime.sendMessage(old.session, 'Test the cart');
+  // The application is closed while agents work.
+  const { store } = old;
+  store.journal[0]!.sessionId = 'last week';
+  store.messages.length = 0;
+  store.sessions.set('chat', new StoredWorld().session);
+  const stopped = newCoordinator({ ...options, store });
+  const isClosed = new Promise<void>(resolve => (stop = resolve));
+  void stopped.runtime.sendMessage(stopped.session, 'Test the search');
+  await isClosed;
+  const chat = stopped.restart({ question: options.question });
+  store.journal[0]!.sessionId = 'yesterday';
+  store.messages.length = 0;
+  store.sessions.set('chat', new StoredWorld().session);
+
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'It', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.runtime.turn.goal).toBe(`${goal}\n${text}`);
+});
+
+test('an agent that is told of an earlier file has it, also after a restart', async () => {
+  const [customers, notes] = [newAttachment('customers.csv', 'Ada;Berlin'), newAttachment('notes.txt', 'Hi')];
+  const options = {
+    question: (prompt: string) => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+    deps: { attachmentStorageService: storageOf(customers, notes) },
+  };
+  const first = newCoordinator(options);
+  await first.runtime.sendMessage(first.session, 'Test the import', [customers]);
+  await first.runtime.sendMessage(first.session, 'Do these work?', [notes]);
+  const chat = first.restart(options);
+  const again = { type: 'explorer', label: 'Import', prompt: 'Import customers.csv' };
+  chat.script(callTool('spawn_agent', again), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Once more with the first file');
+  const agent = chat.requests.find(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+  expect(JSON.stringify(agent?.prompt)).toContain('Ada;Berlin');
+});
+
+test('whoever sends agents to what a file lists has read it', async () => {
+  const list = newAttachment('wishes.txt', 'A3: Tags can be renamed');
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_PREVIEW') : undefined),
+    deps: { attachmentStorageService: storageOf(list) },
+  });
+  const { content: _, ...file } = list;
+  const drawing = { ...file, id: 'drawing', originalName: 'drawing.png', category: 'image' as const };
+  await chat.runtime.sendMessage(chat.session, 'Which tests does the file want?', [file, drawing]);
+  const told = JSON.stringify(chat.requests.findLast(({ tools = [] }) => tools.length > 1)?.prompt);
+  expect(told).toMatch(/Tags can be renamed.*Not every attached file/);
+});
+
+test('a chat that goes on for days knows the date, the plans and the accounts of today', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS RUN_PLANS') : undefined),
+  });
+  const addPlan = (id: string) =>
+    chat.store.plans.set(id, { id, projectId: 'p1', title: id, steps: [], createdAt: 1, updatedAt: 1 });
+  addPlan('old');
+  await chat.runtime.sendMessage(chat.session, 'Run my tests');
+  addPlan('new');
+  chat.store.plans.get('new')!.labels = ['smoke'];
+  chat.store.credentials.set('Admin', { secret: 'hunter22' });
+  const tomorrow = Date.now() + 86_400_000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(tomorrow);
+  await chat.runtime.sendMessage(chat.session, 'Run my tests');
+  clock.mockRestore();
+  const told = JSON.stringify(chat.requests.findLast(({ tools = [] }) => tools.length > 1)?.prompt.at(-1));
+  expect(told).toMatch(/- Admin.*label Smoke\) \[id: new\]/);
+  expect(told).toContain(`[Today is ${dayOf(tomorrow)}.]`);
+  expect(told).not.toContain('[id: old]');
 });
 
 test('what a new chat proposes is tested where it was found, with all that was forbidden there', async () => {

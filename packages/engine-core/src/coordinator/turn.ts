@@ -1,11 +1,12 @@
-import type {
-  AppMapDelta,
-  AttachmentMeta,
-  ChatMessage,
-  JournalFindings,
-  LayoutPreset,
-  TestPlanRecord,
-  TurnIntent,
+import {
+  type AppMapDelta,
+  type AttachmentMeta,
+  type ChatMessage,
+  type JournalFindings,
+  type LayoutPreset,
+  newId,
+  type TestPlanRecord,
+  type TurnIntent,
 } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsSuggestion, TestedArea } from '../contracts/checkpoints.ts';
 import type { AskedFor, ChildState, ResumableWaitPause } from '../contracts/coordinator.ts';
@@ -112,6 +113,8 @@ export class CoordinatorTurn {
   hasClaimedTests = false;
   /** The message wants saved plans to be run. */
   asksForRuns = false;
+  /** And something else tested. */
+  asksBesidesRuns = false;
   /** The message wants something tested: "anew", or "further" what was begun or done before. Saved plans are no test. */
   asksForTest: 'anew' | 'further' | undefined;
   /**
@@ -148,7 +151,8 @@ export class CoordinatorTurn {
   /** The latest findings card, as long as it offers nothing to go on with. */
   cardToComplete: CardToComplete | undefined;
 
-  // What the journal keeps of it.
+  // What the journal keeps of it, under this id.
+  readonly journalId = newId('jrn');
   findings: JournalFindings | undefined;
   proposals: string[] = [];
   readonly appMapDelta: AppMapDelta = { surfacesAdded: 0, entitiesAdded: 0, flowsAdded: 0, statesUpdated: 0 };

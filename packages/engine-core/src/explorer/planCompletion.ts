@@ -48,8 +48,9 @@ export const askForUserChecks: ReportGate = async (runtime, report) => {
     abortSignal: runtime.runAbortSignal,
   };
   const owed = await findOwedChecks(runtime, draft.steps, { ...planRequest, texts }, asker);
-  turn.hasUserChecks = owed.length === 0;
-  if (owed.length === 0) return undefined;
+  turn.hasReadUserChecks = owed !== undefined;
+  turn.hasUserChecks = !owed?.length;
+  if (!owed?.length) return undefined;
   // A warning such as "do not rely on the toast" is nothing to look at.
   const checks = owed.flatMap(({ type, text }) => (type === 'verify' ? `"${text}"` : []));
   if (checks.length === 0 || turn.hasReturnedChecks || !claimsCompletion(report)) {

@@ -95,6 +95,7 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
   expect(runtime.getResult()).toEqual({
     status: 'completed',
     reportedStatus: 'ok',
+    hasUserChecks: true,
     summary: 'The cart works.',
     issues: [],
     coverage,
@@ -504,7 +505,10 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
     asked.push(question);
     return modelAnswer(callTool('return_answer', { faults: [faultIn(question, 'SAVE10')] }));
   });
-  const { runtime, answerTo } = newExplorer({ deps: { model, supervisorService: {} as never } });
+  // Only by that some sentences tell of one.
+  const planRequest = { texts: ['SAVE10 must work'] };
+  const deps = { model, supervisorService: {} as never, planRequest };
+  const { runtime, answerTo } = newExplorer({ deps });
   const summary = `Adding a lamp works. ${fault}`;
   const first = await answerTo('assistant_v2_report', report({ summary }));
   expect(first).toMatchObject({
@@ -512,7 +516,8 @@ test('a fault that stands in the summary alone is filed or taken back, and the a
     instruction: expect.stringMatching(/^Your report tells .*: "The code SAVE10 is not applied." If it/),
   });
   expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
-  expect(asked.filter(prompt => prompt.includes('Filed issues'))).toHaveLength(1);
+  const questions = asked.filter(prompt => prompt.includes('Filed issues'));
+  expect(questions).toEqual([expect.stringContaining(planRequest.texts[0]!)]);
   expect(runtime.getResult().isSummaryClear).toBeUndefined();
 });
 

@@ -147,6 +147,7 @@ async function accept(runtime: Explorer, report: ExplorerReport): Promise<ToolCa
     issues: turn.reportedIssues,
     ...findings,
     ...(isSummaryClear && { isSummaryClear }),
+    ...(turn.hasReadUserChecks && { hasUserChecks: true }),
     ...(verificationConflict && { verificationConflict }),
   };
   return endTurnWith({ status: status === 'blocked' ? 'blocked' : 'ok' });

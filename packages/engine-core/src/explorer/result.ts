@@ -53,7 +53,7 @@ function resultWithoutOutcome(runtime: Explorer): ExplorerResult {
   return { status: 'error', summary: 'The test ended without a result.', ...findings };
 }
 
-function listVisitedUrls({ turn, conversationTrace }: Explorer): string[] {
+export function listVisitedUrls({ turn, conversationTrace }: Explorer): string[] {
   const start = turn.startPage?.url ?? '';
   const startPage = normalizeObservedUrl(start);
   const visited = extractVisitedUrlsFromTrace(conversationTrace);

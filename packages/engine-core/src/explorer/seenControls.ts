@@ -26,7 +26,8 @@ interface Line {
   heading?: string;
 }
 
-const LINE = /^(\s*)- '?(\w+)(?: "((?:[^"\\]|\\.)*)")?((?: \[[^\]]*\])*)'?:?(?: (.*))?$/;
+/** Names may hold quotation marks themselves. */
+const LINE = /^(\s*)- '?(\w+)(?: "(.*?)"(?=$|[':]| [[→]))?((?: \[[^\]]*\])*)'?:?(?: (.*))?$/;
 const CONTROLS: ReadonlySet<string> = new Set(
   'menuitemradio menuitemcheckbox radio switch checkbox combobox slider option menuitem tab button'.split(
     ' ',

@@ -201,8 +201,14 @@ test('an agent that is to begin at once reads less, and still knows what a plan 
 test('what is the same in every session comes first, and is kept by the provider', async () => {
   const plain = await firstRequest({});
   const knownIssues = [
-    { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'dismissed' },
+    {
+      ...{ title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/' },
+      ...{ status: 'dismissed', description: 'It opened\nafter 3 s.' },
+    },
     { title: 'No total', severity: 'high', category: 'logical', url: '', status: 'draft' },
+    // Another chat has met it, too.
+    { title: 'Slow menu', severity: 'low', category: 'ux', url: 'https://shop.test/', status: 'pending' },
+    { title: 'No total', severity: 'high', category: 'logical', url: '', status: 'pending' },
     // Its agent was wrong about one moment.
     { title: 'Empty list', severity: 'low', category: 'ux', url: '', status: 'dismissed', dismissedAt: 0 },
   ] as IssueRecord[];
@@ -225,8 +231,8 @@ test('what is the same in every session comes first, and is kept by the provider
 KNOWN ISSUES:
 Reported before, and not judged yet (report those that you meet again, each under its title here):
 - "No total" (high, logical)
-Dismissed (false positives, do not report them):
-- "Slow menu" (low, ux) at https://shop.test/
+Dismissed by the user, only as told here and on that server: do not report that again, but say in your summary if your task asks about it. What fails in another way is a defect, with a title of its own:
+- "Slow menu" (low, ux) at https://shop.test/: It opened after 3 s.
 
 `);
 });

@@ -62,6 +62,8 @@ export class ExplorerTurn {
   hasReturnedChecks = false;
   /** Its plan checks all that the user wants to know. */
   hasUserChecks = false;
+  /** Somebody has found that out, and none of its steps is missing. */
+  hasReadUserChecks = false;
   /** Its summary was searched for faults that nobody filed. */
   hasReadSummary = false;
   /** There were none in this one. */

@@ -1,12 +1,13 @@
 // A fault that stands in the report alone has no steps and no picture, and nobody mends it.
-import type { AreaCoverage } from '@zorvanta/shared-types';
+import type { AreaCoverage, ChatSession } from '@zorvanta/shared-types';
 import { messageOf } from '../errors/errorText.ts';
 import { closedAppIn } from '../errors/lostPage.ts';
 import { readReports } from '../evidence/claims/faultsInWords.ts';
-import { isCalledRight } from '../issues/oneDefect.ts';
+import { asCalledRight, isCalledRightAt, isOfDefect } from '../issues/oneDefect.ts';
 import { inSentences } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import type { ReportGate } from './reportGates.ts';
+import { listVisitedUrls } from './result.ts';
 import type { Explorer } from './types.ts';
 
 /** All that a report says of the app, its plan aside. */
@@ -27,7 +28,6 @@ export const wordsOfReport = ({
 
 /** Sends the report back once: whoever insists on the words keeps them, and the lead agent weighs them. */
 export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
-  const { projectId } = report.context.session;
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);
   const told = inSentences([words, ...crashesIn(runtime)]);
@@ -35,9 +35,9 @@ export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
   const isRead = turn.hasReadSummary || !baseDeps.supervisorService || turn.refusedIssues.length > 0;
   if (isRead || !words) return undefined;
   turn.hasReadSummary = true;
-  const faults = await findUnfiledFaults(runtime, told, projectId);
-  if (faults?.length === 0) turn.clearSummary = words;
-  if (!faults?.length) return undefined;
+  const { faults = [], isClear } = (await findUnfiledFaults(runtime, told, report.context.session)) ?? {};
+  if (isClear) turn.clearSummary = words;
+  if (faults.length === 0) return undefined;
   return answer({
     status: 'unfiled_faults',
     instruction: `Your report tells of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, file it now with report_issue, then send this report. If it is none, take it back: send the report without it.`,
@@ -52,20 +52,36 @@ export const crashesIn = ({ loopEvidence }: Explorer): string[] => [
 async function findUnfiledFaults(
   runtime: Explorer,
   words: string,
-  projectId: string,
-): Promise<string[] | undefined> {
+  { projectId, config: { initialUrl } }: ChatSession,
+): Promise<{ faults: string[]; isClear: boolean } | undefined> {
   const { turn, model, baseDeps } = runtime;
   try {
     // Agents are told not to file again what the user has dismissed.
-    const dismissed = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
-    const told = { reports: [words], issues: [...turn.reportedIssues, ...dismissed.filter(isCalledRight)] };
-    const read = await readReports(told, {
-      model,
-      maxOutputTokens: 1000,
-      abortSignal: runtime.runAbortSignal,
-      meter: runtime.sessionAuxMeter(),
-    });
-    return read?.faults.flatMap(({ says, issues }) => (issues.length === 0 ? says : []));
+    const stored = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
+    const dismissed = stored.filter(issue =>
+      isCalledRightAt(issue, [initialUrl, ...listVisitedUrls(runtime)]),
+    );
+    const filed = turn.reportedIssues.filter(issue => !dismissed.some(each => isOfDefect(issue, each)));
+    const issues = [...filed, ...dismissed.map(asCalledRight)];
+    const request = baseDeps.planRequest?.texts.join('\n');
+    const read = await readReports(
+      { reports: [words], issues, request },
+      {
+        model,
+        maxOutputTokens: 1000,
+        abortSignal: runtime.runAbortSignal,
+        meter: runtime.sessionAuxMeter(),
+      },
+    );
+    return (
+      read && {
+        faults: read.faults.flatMap(({ says, issues }) => (issues.length === 0 ? says : [])),
+        // Whether the user wants to hear of a dismissed one by now, the lead agent finds out.
+        isClear: read.faults.every(
+          ({ issues }) => issues.length > 0 && issues.every(place => place < filed.length),
+        ),
+      }
+    );
   } catch (error) {
     const details = { error: messageOf(error) };
     runtime.log('warn', 'ExplorerRuntime', 'The report was not searched for faults', details);

@@ -98,9 +98,9 @@ test('a control stays the same one below another heading, and where only a chang
     { ...step, id: 'm0', a11ySnapshotText: month('May') },
     { ...click, id: 'm1', actionArgs: { label: 'week' }, a11ySnapshotText: month('June') },
     { ...click, id: 'm2', actionArgs: { label: 'Add event' }, a11ySnapshotText: '- button "Add event"' },
-    { ...click, id: 'm3', actionArgs: { label: 'Next' }, a11ySnapshotText: month('July') },
+    { ...click, id: 'm3', actionArgs: { label: 'Next' }, a11ySnapshotText: month('Sale of "July"') },
   );
-  expect(await tellUntriedControls(runtime, session.id)).toEqual(['in "July": "Print"']);
+  expect(await tellUntriedControls(runtime, session.id)).toEqual([`in "Sale of "July"": "Print"`]);
 });
 
 test('an option that only comes when its name is typed was used', async () => {

@@ -29,7 +29,7 @@ function renderFindings({ summary, verdict, rationale, scenarios, issues }: Jour
   return lines;
 }
 
-const dateLabel = ({ timestamp }: JournalEntry): string =>
+export const dateLabel = ({ timestamp }: Pick<JournalEntry, 'timestamp'>): string =>
   Number.isFinite(timestamp) && timestamp > 0 ? new Date(timestamp).toLocaleDateString() : 'earlier';
 
 /** What the app consists of and what was verified in it, the latest first. Null when nothing is known. */
@@ -56,15 +56,17 @@ function describeSurface({ name, url, description, business_purpose }: AppMapSur
 }
 
 function describeRuns(entries: readonly JournalEntry[]): string[] {
-  const runs = entries.filter(hasFindings).slice(0, MAX_RUNS);
+  const runs = entries.filter(entry => hasFindings(entry) || entry.isTask).slice(0, MAX_RUNS);
   if (runs.length === 0) return [];
   const lines = ['', 'Prior test runs and what they actually verified:'];
   for (const [index, run] of runs.entries()) {
-    lines.push(`- ${dateLabel(run)} — Goal: "${run.goal}"`, ...renderFindings(run.findings));
-    if (index === 0) lines.push(...describeSteps(run.findings));
+    lines.push(`- ${dateLabel(run)} — Goal: "${run.goal}"`);
+    if (!hasFindings(run)) lines.push(NOTHING_KNOWN);
+    else lines.push(...renderFindings(run.findings), ...(index === 0 ? describeSteps(run.findings) : []));
   }
   return lines;
 }
+const NOTHING_KNOWN = '  Nothing more is known of it: it may have broken off.';
 
 type EntryWithFindings = JournalEntry & { findings: JournalFindings };
 
@@ -95,7 +97,8 @@ export function buildJournalRecallBlock(
   entries: readonly JournalEntry[],
   appMap: AppMap | null,
 ): string | null {
-  const context = buildPersistedRecallContext(entries, appMap);
+  // One of them may be under way.
+  const context = buildPersistedRecallContext(entries.filter(hasFindings), appMap);
   if (entries.length === 0 || entries.some(hasFindings)) return context;
   const journal = `Prior sessions (project journal):\n${renderJournalEntries(entries)}`;
   return context ? `${context}\n\n${journal}` : journal;

@@ -83,5 +83,5 @@ const firstNaming = (steps: readonly PlanStep[], uploads: readonly (readonly Fil
     files => steps.find(step => step.type !== 'verify' && namedIn(step, files).length > 0) ?? [],
   );
 
-const namedIn = ({ text }: PlanStep, files: readonly FileAsset[]): FileAsset[] =>
+export const namedIn = ({ text }: PlanStep, files: readonly FileAsset[]): FileAsset[] =>
   files.filter(({ originalName }) => originalName !== '' && text.includes(originalName));

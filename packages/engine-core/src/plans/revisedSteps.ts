@@ -1,13 +1,22 @@
 // A model that changes a plan writes all its steps again, and leaves out much that it did not mean to take away.
 import {
+  type FileAsset,
   isUploadStep,
   normalizeCriterionCheck,
   type PlanStep,
   type TestPlanV2Criterion,
 } from '@zorvanta/shared-types';
+import { namedIn } from './planFileAssets.ts';
 
-/** The steps as written, with everything that steps of the same text had before and that was left out. */
-export function keepStoredFields(written: readonly PlanStep[], earlier: readonly PlanStep[]): PlanStep[] {
+/**
+ * The steps as written, with everything that steps of the same text had before and that was left out. `attached` are files of
+ * the user that may take the place of earlier ones.
+ */
+export function keepStoredFields(
+  written: readonly PlanStep[],
+  earlier: readonly PlanStep[],
+  attached: readonly FileAsset[] = [],
+): PlanStep[] {
   const claim = claimOnce(earlier);
   const kept = written.map(step => {
     const before = claim(({ text }) => isSameText(text, step.text));
@@ -16,11 +25,12 @@ export function keepStoredFields(written: readonly PlanStep[], earlier: readonly
       : before?.criteria;
     return { ...before, ...step, ...(criteria && { criteria }) };
   });
-  // A reworded upload still needs its file.
+  // A reworded upload still needs its file, or the one that it names now.
   return kept.map(step => {
-    if (!isUploadStep(step) || step.fileAssets?.length) return step;
+    const named = step.type === 'verify' ? [] : namedIn(step, attached);
+    if (step.fileAssets?.length || !(isUploadStep(step) || named.length > 0)) return step;
     const fileAssets = claim(before => Boolean(before.fileAssets?.length))?.fileAssets;
-    return fileAssets ? { ...step, fileAssets } : step;
+    return fileAssets ? { ...step, fileAssets: named.length > 0 ? named : fileAssets } : step;
   });
 }
 

@@ -106,14 +106,14 @@ function logSources(runtime: RuntimeLog, steps: readonly PlanStep[]): void {
   runtime.log('info', runtime.runtimeName, 'verbatim_pin: source-bound replay inputs', { bindings });
 }
 
-/** What the user wants checked and the plan does not check, as steps for its end. None where nobody can tell. */
+/** What the user wants checked and the plan does not check, as steps for its end. Nothing where nobody can tell. */
 export async function findOwedChecks(
   runtime: RuntimeLog,
   steps: readonly PlanStep[],
   request: PlanRequest,
   asker: Asker,
-): Promise<PlanStep[]> {
-  if (!verifyOracleFidelityEnabled() || steps.length === 0) return [];
+): Promise<PlanStep[] | undefined> {
+  if (!verifyOracleFidelityEnabled() || steps.length === 0) return undefined;
   try {
     const owed = await readOwedChecks(asker, steps, request);
     const details = { owed: owed.length };
@@ -123,6 +123,6 @@ export async function findOwedChecks(
     asker.abortSignal?.throwIfAborted();
     const details = { error: messageOf(error) };
     runtime.log('warn', runtime.runtimeName, 'Nobody could tell which checks a plan lacks', details);
-    return [];
+    return undefined;
   }
 }

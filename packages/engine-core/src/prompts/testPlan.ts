@@ -12,7 +12,7 @@ export const buildTestPlanPromptSection = ({ isMobile = false } = {}): string =>
   section(
     'TEST PLAN',
     `The plan is what remains of your work: others run it again and again, ${isMobile ? 'from the launch of the app' : 'from an empty browser'} to the outcome that you verified. Write the way that worked, in the order in which it worked. What an app allows only once, such as choosing its first password, is no part of it: the plan begins after that.`,
-    '- The title has 3 to 5 words, and none such as "test" or "check".',
+    '- The title: as the user wants it, or 3 to 5 words without "test" or "check".',
     `- Steps read like instructions for a person: "Open the cart", "Enter 3 into Quantity". ${isMobile ? 'No coordinates, no tools' : 'Only the first one names an address, as the user gave it; after that people use links and menus. No refs, no tools'}, nothing of what you saw on the way.`,
     '- "setup" steps lead to where the test begins, "action" steps are the test, "verify" steps check it.',
     '- Each choice, value, click and confirmation is a step of its own. What belongs to one control is one step: "Type lamp and press Enter", "Type Par and choose Paris from the list". So are signing in, when it is not what you test, and the plain fields of one form, with their values.',

@@ -60,7 +60,7 @@ function partsOf(storage: IAttachmentStorageService, attachment: AttachmentMeta)
   if (category === 'text') return textParts(storage, attachment);
   if (category === 'image') return imageParts(storage, attachment);
   if (mimeType === PDF && sizeBytes <= MAX_DOCUMENT_INLINE_BYTES) return documentParts(storage, attachment);
-  const hint = `The user attached this file for this task. ${uploadHint(attachment)}`;
+  const hint = `The user attached this file for this task. You cannot read it: if your task needs what it says, ask the user for that as text or PDF. ${uploadHint(attachment)}`;
   return Promise.resolve([{ text: `[USER-PROVIDED FILE: ${describe(attachment)}]\n${hint}` }]);
 }
 

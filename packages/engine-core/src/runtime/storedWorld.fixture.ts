@@ -141,7 +141,11 @@ export function repositoriesOf(
       change: changeIn(store.issues),
     }),
     journalRepo: stored('journal', {
-      append: async (_projectId: string, entry: JournalEntry) => void store.journal.unshift(entry),
+      async append(_projectId: string, entry: JournalEntry) {
+        const known = store.journal.findIndex(({ id }) => id === entry.id);
+        if (known >= 0) store.journal.splice(known, 1);
+        store.journal.unshift(entry);
+      },
       list: async (_projectId: string, limit = 20) => store.journal.slice(0, limit),
       listForSession: async (_projectId: string, sessionId: string, limit: number) =>
         store.journal.filter(entry => entry.sessionId === sessionId).slice(0, limit),
@@ -160,6 +164,7 @@ export function repositoriesOf(
     }),
     testPlanV2Repo: stored('plans', {
       list: async () => [...store.plans.values()],
+      listLabels: async () => [{ id: 'smoke', name: 'Smoke' }],
       get: async (id: string) => store.plans.get(id),
       upsert: async (plan: TestPlanRecord) => void store.plans.set(plan.id, plan),
       change: changeIn(store.plans),

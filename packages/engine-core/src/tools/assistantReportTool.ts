@@ -35,7 +35,7 @@ const endFields = {
     .string()
     .optional()
     .describe(
-      'Always in your first report. For the user, in a few sentences: what you tested, and what came of it. Do not count the defects: they are listed beside it',
+      'Always in your first report. For the user, briefly: what you tested, what came of it, and what you cannot do (run on a schedule). Defects stand beside it',
     ),
   question: z.string().nullable().optional(),
   options: z.array(z.string()).optional().describe('Answers to choose from'),

@@ -26,12 +26,14 @@ const noArguments = z.object({});
 export const spawn_agent_schema = z.object({
   type: z
     .enum(['explorer', 'runner'])
-    .describe('"explorer": tests or maps something. "runner": runs a saved plan.'),
+    .describe(
+      '"explorer": tests or maps something. "runner": runs a saved plan, always as it stands: what the user wants otherwise this time, such as another value or one more check, takes an explorer with its steps.',
+    ),
   label: z.string().describe('What the user sees: the name of the area, without the site or "Testing"'),
   prompt: z
     .string()
     .describe(
-      'What to test and where to begin. Only what the user wants now: what earlier turns have done is history. Addresses of the user letter by letter.',
+      'What to test and where to begin. Only what the user wants now: what earlier turns have done is history. Addresses and file names of the user letter by letter.',
     ),
   scope: z
     .array(z.string())
@@ -183,7 +185,7 @@ Distinct from remember_for_user.`,
 
 export const listTestPlans = coordinatorTool(
   'list_test_plans',
-  'All saved test plans as they are now: id, title, number of steps.',
+  'All saved test plans as they are now: id, title, number of steps, labels.',
   noArguments,
 );
 

@@ -74,6 +74,7 @@ export const agentRepositories = {
   },
   testPlanV2Repo: {
     list: async projectId => (await orNone(getPlatform().data.testPlans.list({ projectId }))).map(forAgents),
+    listLabels: projectId => orNone(getPlatform().data.labels.list({ projectId })),
     async get(id) {
       const plan = await getPlatform().data.testPlans.get(id);
       return plan && forAgents(plan);

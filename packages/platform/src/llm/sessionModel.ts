@@ -36,9 +36,11 @@ const QUICK_MODEL = 'google:gemini-flash-lite-latest';
 export async function askQuickModel(
   projectId: string,
   question: Omit<TextGenerationRequest, 'modelId' | 'apiKeys'>,
+  signal?: AbortSignal,
 ): Promise<string> {
   const apiKeys = await llmAccessService.getAllApiKeys();
-  const ask = async (modelId: string) => (await llmService.generateText({ ...question, modelId })).text;
+  const ask = async (modelId: string) =>
+    (await llmService.generateText({ ...question, modelId }, signal)).text;
   if (apiKeys.google) {
     try {
       const text = await ask(QUICK_MODEL);

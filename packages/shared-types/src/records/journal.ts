@@ -63,6 +63,8 @@ export interface JournalEntry {
   goal: string;
   /** Empty when the turn was never routed. */
   lane: TurnLane | '';
+  /** Something was to be tested. The entry is there from the beginning, and without findings that may have broken off. */
+  isTask?: boolean;
   coverage: AreaCoverage[];
   /** Both lists are part of the stored form and always empty. */
   entityStatesReached: unknown[];

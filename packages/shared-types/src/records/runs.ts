@@ -122,6 +122,10 @@ export interface TestPlanV2Run {
   testPlanId: string;
   projectId: string;
   sessionId: string;
+  /** Origin of the address at which it began: a plan may also run on staging. Older records and phones have none. */
+  place?: string;
+  /** In which its browser was. */
+  layout?: string;
   status: TestPlanRunStatus;
   /** Only the first write of a record can set it. */
   origin?: (typeof RUN_ORIGINS)[number];

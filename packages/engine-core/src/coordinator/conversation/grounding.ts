@@ -46,15 +46,21 @@ export async function buildRehydrationGrounding(
     : undefined;
 }
 
-const MOST_EARLIER_RUNS = 5;
+const MOST_EARLIER_TASKS = 5;
 
-/** The latest first. What cannot be read is missing, and the chat goes on. */
-export async function runsOfOtherChats(
+/**
+ * The latest first. What broke off has findings only if its chat went on with it, and otherwise is still to be done. What
+ * cannot be read is missing, and the chat goes on.
+ */
+export async function tasksOfOtherChats(
   { baseDeps }: LeadAgent,
   { id, projectId }: ChatSession,
 ): Promise<JournalEntry[]> {
-  const entries = (await baseDeps.journalRepo?.list(projectId, MOST_EARLIER_RUNS).catch(() => [])) ?? [];
-  return entries.filter(({ sessionId }) => sessionId !== id);
+  const entries = (await baseDeps.journalRepo?.list(projectId).catch(() => [])) ?? [];
+  const tasks = entries.filter(({ sessionId, findings, isTask }) => sessionId !== id && (findings || isTask));
+  const isLatest = ({ sessionId }: JournalEntry, place: number) =>
+    tasks.findIndex(other => other.sessionId === sessionId) === place;
+  return tasks.filter((task, place) => task.findings || isLatest(task, place)).slice(0, MOST_EARLIER_TASKS);
 }
 
 /** What other chats of the project found. This one's conversation tells of itself, and in more detail. */
@@ -63,7 +69,7 @@ export async function recallOtherChats(
   session: ChatSession,
   appMap: AppMap | null = null,
 ): Promise<string | undefined> {
-  const runs = buildPersistedRecallContext(await runsOfOtherChats(runtime, session), appMap);
+  const runs = buildPersistedRecallContext(await tasksOfOtherChats(runtime, session), appMap);
   return runs ? `EARLIER RUNS OF THIS PROJECT:\n${runs}` : undefined;
 }
 

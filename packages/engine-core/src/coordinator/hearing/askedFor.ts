@@ -146,6 +146,8 @@ const wordsOf = (asked: readonly AskedFor[]): string => asked.map(({ text }) => 
 function askedLast({ chat, turn }: LeadAgent): readonly AskedFor[] {
   const { asked = [] } = chat.unfinished ?? {};
   if (asked.length > 0) return asked;
+  // Several came before anybody had understood the first.
+  if (unansweredOf(turn.messages).length > 0) return [];
   const last = lastRequest(turn.messages);
   return last ? [toAsked(last)] : [];
 }

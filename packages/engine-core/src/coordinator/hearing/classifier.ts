@@ -48,6 +48,8 @@ export interface Classification extends Origin {
   changesRecords?: true;
   /** Saved plans are to be run. */
   runsPlans?: true;
+  /** Something else is to be tested, too. */
+  testsBesides?: true;
   /** The user has mended something, or wants to know whether it is. */
   isFixed?: true;
   /** Takes back what nobody has finished. */
@@ -114,6 +116,7 @@ export async function classifyTurnIntentAndScope(
     ...(/\bSAVE_PLAN\b/.test(text) && { savesPlan: true }),
     ...(changesRecords && { changesRecords }),
     ...(/\bRUN_PLANS\b/.test(text) && { runsPlans: true }),
+    ...(/\bBESIDES\b/.test(text) && { testsBesides: true }),
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
     ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),

@@ -23,11 +23,11 @@ What the user wrote just before and nobody has finished is part of the message, 
 Does it belong to what was said before? "yes", "go", "the second one" or "again" mean what the assistant's last message and the latest QA context make of them.
 - GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, says that nothing stands in the way any more, or gives the account or the address that was asked for.
 - QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?"). As the first message of a chat only if it means the work of another one ("same as yesterday", "what we tested last week, on the phone").
-- CONVERSATION: wants no work. It thanks or comments ("ok" or "great" after a result), or asks what was done, found or meant in this chat.
+- CONVERSATION: wants no work. It thanks or comments ("ok" or "great" after a result), or asks what was done, found or meant in this chat, also as a summary, a ticket or a mail for somebody else.
 
 Does it want something tested? To test, check, try, verify, explore or look at something in the product is QA work, also as a question about how the product behaves ("is the site up?") or as a polite one ("can you test the login?").
 - QA_TASK_SPECIFIC: one page, feature, flow, form, bug, fix or question, also with many steps or with a test plan as its result. Also to use a control of the product that generates or sends something, or to judge what an AI feature of the product wrote.
-- QA_TASK_BROAD: the whole product, several areas, or nothing named ("test it", "find bugs", an address alone).
+- QA_TASK_BROAD: the whole product, several areas, or nothing named ("test it", "find bugs", the bare address of a site).
 - QA_TASK_COVERAGE_PLAN: reusable test plans or a regression suite for several areas.
 - QA_TASK_PREVIEW: any of these, if the user wants to see or approve what will be tested before anything is tested ("show me first what you want to test").
 - QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue ("that is no bug"), or remember something. Also to run saved plans and test something else besides.
@@ -44,7 +44,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate", or "go on" when the assistant asked about that).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
 - CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that.
-- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?").
+- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). BESIDES as well, if something else is to be tested, too ("… and check the new banner").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is.
 - INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging") adds to it.
 - ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.

@@ -5,14 +5,8 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
 import { logLatency } from '../chat/latency.ts';
-import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepForbidden, keepPlaces } from '../chat/unfinishedWork.ts';
-import {
-  entryBehindAction,
-  recallOtherChats,
-  runsOfOtherChats,
-  type TaskRelation,
-} from '../conversation/grounding.ts';
+import type { TaskRelation } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { ask, askBeside, askedBefore, askedMeanwhile, placesFor } from './askedFor.ts';
@@ -27,6 +21,7 @@ import { goesInCircles } from './guardrails.ts';
 import { notedPlaces } from './notedPlaces.ts';
 import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
+import { goWhereProposed, taskOfOtherChat } from './otherChats.ts';
 import { isStopReply } from './stopReply.ts';
 import { changeTarget, isSameSite, keepAlsoTested, leftPlaces } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
@@ -43,6 +38,7 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
     turn.layout ??= foundInSize(turn, session.config);
   if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
   turn.asksForRuns = decision.runsPlans === true;
+  turn.asksBesidesRuns = decision.runsPlans === true && decision.testsBesides === true;
   turn.savesEarlier = decision.concernsRecords === true && decision.savesPlan === true;
   turn.asksForChange = decision.changesRecords === true;
   if (decision.isSameAgain) return { kind: 'circles' };
@@ -135,37 +131,6 @@ async function previewedTask(message: Incoming): Promise<Wish> {
 }
 const SHOW_FIRST =
   '[The user wants to see what will be tested before anything is. Present a scope now, with all that the message names, or else with the areas of the app. Send out no agent.]';
-
-/** "Same as yesterday" says neither what to test nor what was forbidden then. */
-async function taskOfOtherChat(message: Incoming): Promise<Wish> {
-  const { runtime, session, otherAddresses = [] } = message;
-  const earlier = (await runsOfOtherChats(runtime, session)).find(({ findings }) => findings);
-  if (!earlier) return { kind: 'task', notes: [NO_EARLIER_TASK] };
-  await ask(message, [{ text: earlier.goal, at: earlier.timestamp }]);
-  if (otherAddresses.length === 0) await goWhereItWas(runtime, session, earlier.sessionId);
-  return { kind: 'task', notes: [(await recallOtherChats(runtime, session)) ?? '', AS_EARLIER] };
-}
-/** A new chat proposes to look again at what another one has found. It names no place, and nothing that was forbidden there. */
-async function goWhereProposed({ runtime, turn, session, smartActionEntryId }: Incoming): Promise<void> {
-  if (runtime.chat.unfinished?.asked?.length) return;
-  const entry = await entryBehindAction(runtime, session, smartActionEntryId);
-  if (!entry) return;
-  turn.userTexts = [withoutTypedSecrets(runtime, entry.goal), ...turn.userTexts];
-  await goWhereItWas(runtime, session, entry.sessionId);
-}
-
-/** On staging, perhaps, and nobody says that again. */
-async function goWhereItWas(runtime: LeadAgent, session: ChatSession, chatId: string): Promise<void> {
-  const other = await runtime.baseDeps.chatRepo.getSession(chatId).catch(() => null);
-  const { initialUrl, replacedUrl } = other?.config ?? {};
-  if (replacedUrl && !isSameSite(initialUrl, session.config.initialUrl))
-    await changeTarget(runtime, session, initialUrl, { isCorrection: false });
-}
-
-const NO_EARLIER_TASK =
-  '[No earlier test of this project is known. If the message does not say by itself what to test, ask the user with ask_user, and send out nobody before.]';
-const AS_EARLIER =
-  '[The message means one of these earlier goals. Send your agents with that goal word for word, with all that it forbids, and with what the message changes.]';
 
 async function isKnown(
   runtime: LeadAgent,

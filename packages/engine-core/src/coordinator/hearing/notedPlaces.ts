@@ -1,6 +1,5 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { addressesIn } from '../../scope/addressesInText.ts';
-import { withoutSignIns } from '../../scope/navigationScope.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { LeadAgent } from '../lead.ts';
 
@@ -22,7 +21,7 @@ export async function notedPlaces(runtime: LeadAgent, session: ChatSession): Pro
   const items = await baseDeps.memoryRepo.list(session.projectId).catch(() => []);
   const notes = items
     .filter(({ source }) => source === 'user')
-    .map(({ text }) => withoutSignIns(withoutTypedSecrets(runtime, text)))
+    .map(({ text }) => withoutTypedSecrets(runtime, text))
     .filter(text => addressesIn(text).length > 0);
   if (notes.length === 0) return NONE;
   // Other members may have written some of them.

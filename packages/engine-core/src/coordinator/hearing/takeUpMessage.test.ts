@@ -13,17 +13,23 @@ interface Given extends Pick<SessionConfig, 'platform' | 'replacedUrl'> {
   pauseState?: SessionPauseState;
   /** The lead agent's own question is open. */
   question?: string;
+  /** What a model has told of the message. */
+  password?: { login: string; secret: string };
   /** A child waits for the reply. */
 }
 
 async function take(
   text: string,
-  { initialUrl = SHOP, replacedUrl, platform, pauseState, question }: Given = {},
+  { initialUrl = SHOP, replacedUrl, platform, pauseState, question, password }: Given = {},
 ) {
   const chat = newCoordinator({ config: { initialUrl, replacedUrl, platform } });
   const session = { ...chat.session, pauseState };
   const asked = { role: 'model', actionName: 'ask_user', text: question } as ChatMessage;
   if (question) chat.runtime.turn.messages = [asked];
+  if (password) {
+    const accounts = [{ ...password, start: text.indexOf(password.secret), isValid: true }];
+    chat.runtime.chat.judgedMessages.set(text, { id: 'm', accounts, toldBy: 'model' });
+  }
   const request = await takeUpMessage(chat.runtime, session, { text, attachments: [] });
   expect(chat.session.config.initialUrl, 'in the store').toBe(session.config.initialUrl);
   const { serverSignIn } = chat.runtime.chat;
@@ -99,9 +105,10 @@ test.each([
 test('the sign-in that the server wants is no account of the app', async () => {
   const asking = { ...pauseState, raw: 'net::ERR_INVALID_AUTH_CREDENTIALS at https://shop.tst/cart' };
   const question = 'shop.tst asks for a user name and a password before it shows any page. Send me both.';
-  const given = { initialUrl: 'https://shop.tst/cart', pauseState: asking, question };
+  const password = { login: 'preview', secret: 'kettle-7' };
+  const given = { initialUrl: 'https://shop.tst/cart', pauseState: asking, question, password };
   const { request, store, serverSignIn } = await take('preview / kettle-7', given);
-  expect(serverSignIn).toMatchObject({ login: 'preview', secret: 'kettle-7' });
+  expect(serverSignIn).toMatchObject(password);
   expect([...store.credentials]).toEqual([]);
   expect(request.text).not.toContain('kettle-7');
 });
@@ -115,7 +122,8 @@ test('a sign-in within an address is kept for the server there', async () => {
 });
 
 test('what the user wants holds no password', async () => {
-  const { request, store } = await take('Sign in as user: anna@shop.test password: hunter2!x');
+  const password = { login: 'anna@shop.test', secret: 'hunter2!x' };
+  const { request, store } = await take('Sign in as user: anna@shop.test password: hunter2!x', { password });
   expect(request.text).not.toContain('hunter2');
   expect(store.credentials.get('anna@shop.test')?.secret).toBe('hunter2!x');
 });

@@ -2,7 +2,7 @@
 // it ends.
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
 import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
-import { extractHttpUrls, withoutSignIns } from '../../scope/navigationScope.ts';
+import { extractHttpUrls } from '../../scope/navigationScope.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
@@ -47,8 +47,7 @@ async function takeUp(
   request: UserRequest,
 ): Promise<UserRequest & { otherAddresses: readonly string[] }> {
   await captureChatProvidedCredentials(runtime, session, request.text);
-  const written = withoutSignIns(withoutTypedSecrets(runtime, request.text));
-  const text = inOwnPlace(runtime, session, written);
+  const text = inOwnPlace(runtime, session, withoutTypedSecrets(runtime, request.text));
   const { pauseState } = session;
   const { target: address, others: otherAddresses } = readAddresses(runtime, session, text);
   const taken = { ...request, text, otherAddresses };

@@ -1,7 +1,7 @@
 // What becomes of a message: who gets it, and what the model knows then.
 import type { AttachmentMeta, ChatMessage, SessionPauseState } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type CoordinatorOptions, callTool, newCoordinator, say } from '../coordinator.fixture.ts';
+import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { OFFERED_TESTS } from './offeredTests.ts';
 
@@ -79,7 +79,6 @@ test.each(['SAVE10', 'yes', 'Test the cart'])(
     const chat = newChat({}, { store });
     chat.script(say('Thank you.'));
     await chat.send(reply);
-    expect(chat.classified).toEqual([]);
     expect(chat.lastRequest()).toContain('Update my plans for the cart');
     expect(chat.said().at(-1)).toBe('Thank you.');
 
@@ -87,6 +86,36 @@ test.each(['SAVE10', 'yes', 'Test the cart'])(
     expect(chat.classified).toContain('And now?');
   },
 );
+
+test('a reply to its own question may bring new wishes', async () => {
+  const reply = 'The cart, on the phone, and save it as a plan';
+  const explorer = () => [...TESTED.slice(0, -1), REPORT_WITH_PLAN];
+  const labels = { 'Test the usual': 'QA_RECORDS', [reply]: 'QA_TASK_CONTINUATION PHONE_SIZE SAVE_PLAN' };
+  const chat = newChat(labels, { explorer });
+  chat.script(callTool('ask_user', { question: 'The cart, or the checkout?' }));
+  await chat.send('Test the usual');
+  const data = { tested_areas: [{ name: 'Cart', status: 'clean' }] };
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }),
+    callTool('present_checkpoint', { type: 'findings', title: 'Cart', data }),
+  );
+  await chat.send(reply);
+  expect(chat.browserActions.at(-1)?.config.screenWidth).toBe(390);
+  expect([...chat.store.plans.values()]).toMatchObject([{ title: 'Cart' }]);
+});
+
+const REPORT_WITH_PLAN = callTool('assistant_v2_report', {
+  status: 'ok',
+  summary: 'The cart works.',
+  coverage: [{ area: 'Cart', tested: ['The cart opens'] }],
+  draftTestCase: {
+    title: 'Cart',
+    steps: [
+      { type: 'action', text: 'Open the cart' },
+      { type: 'verify', text: 'Look at it', criteria: [{ check: 'The lamp is listed', strict: true }] },
+    ],
+  },
+});
 
 const SCOPE_CARD: ChatMessage = {
   id: 'card',
@@ -161,6 +190,13 @@ test('of messages in quick succession none is lost, nor what it says of account,
   expect(chat.store.credentials.get('anna@shop.test')?.secret).toBe('hunter2!x');
   expect(chat.runtime.chat.attachments).toEqual([file]);
   expect(chat.lastRequest()).toMatch(/staging\.shop\.test.*anna@shop\.test.*Test the cart.*list\.csv/);
+});
+
+test('all of them are what the user wants, though nobody has understood the first yet', async () => {
+  const texts = ['Test the search', 'without hits', 'on a phone'];
+  const chat = newChat({ 'on a phone': 'QA_TASK_CONTINUATION' });
+  await Promise.all(texts.map(text => chat.send(text)));
+  expect(chat.runtime.turn.goal).toBe(texts.join('\n'));
 });
 
 test('a reply to an agent that waits is read whole, also when it comes in pieces', async () => {

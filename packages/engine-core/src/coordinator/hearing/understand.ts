@@ -13,7 +13,7 @@ import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
 import { taskBehind } from './takeUpMessage.ts';
-import { keepConfig, leftPlaces } from './targetAddress.ts';
+import { keepConfig } from './targetAddress.ts';
 import { readReply } from './waitReply.ts';
 import type { Incoming, Wish } from './wish.ts';
 
@@ -93,7 +93,7 @@ async function waitReply(message: Incoming): Promise<Wish | undefined> {
   if (meaning === 'verdict') return VERDICT;
   if (meaning === 'other' || meaning === 'elsewhere') {
     await keepWait(runtime, undefined);
-    return meaning === 'other' ? newTask(message) : sameTask(message, true);
+    return meaning === 'other' ? newTask(message) : sameTask(message);
   }
   if (meaning === 'stop') setGoal(message, askedBefore(runtime));
   else await ask(message, askedBefore(runtime));
@@ -115,19 +115,18 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
 
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
 async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
-  const { runtime, turn, session, text, isRepeated } = message;
+  const { runtime, turn, text, isRepeated } = message;
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
   turn.asksForChange = runtime.chat.isChangeOpen;
-  // "Which environment?" is answered with an address or with "the old one", and "Which link shall I enter?" as well.
-  return sameTask(message, turn.isPlaceUnclear || leftPlaces(runtime, session.config).length > 0);
+  return sameTask(message);
 }
 
-/** Perhaps elsewhere than before. */
-async function sameTask(message: Incoming, mayHaveMoved: boolean): Promise<Wish> {
+/** Perhaps elsewhere than before, and with new wishes: "The cart, on the phone, and save it as a plan". */
+async function sameTask(message: Incoming): Promise<Wish> {
   const { runtime, turn } = message;
-  if (mayHaveMoved) await askModel(message);
+  const { savesPlan, seenAs } = await askModel(message);
   if (askedInVain(runtime)) turn.asksForTest = 'further';
-  await ask(message, askedBefore(runtime));
+  await ask({ ...message, savesPlan, seenAs }, askedBefore(runtime));
   return { kind: 'task', notes: notesOnPlace(message) };
 }

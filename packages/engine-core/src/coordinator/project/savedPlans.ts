@@ -5,6 +5,28 @@ import { textArgument } from '../../runtime/toolAnswer.ts';
 import type { saved_step_schema } from '../../tools/planStepSchemas.ts';
 import type { LeadAgent } from '../lead.ts';
 
+/** As people choose them: "run the smoke tests" may mean a label. */
+export async function listPlans(
+  { testPlanV2Repo: repo }: Pick<LeadAgent['baseDeps'], 'testPlanV2Repo'>,
+  projectId: string,
+): Promise<LabelledPlan[]> {
+  const [plans = [], labels = []] = await Promise.all([
+    repo?.list?.(projectId),
+    repo?.listLabels?.(projectId).catch(() => []),
+  ]);
+  return plans.map(({ id, title, steps, labels: own = [] }) => ({
+    ...{ id, title, stepCount: steps?.length ?? 0 },
+    labels: labels.flatMap(label => (own.includes(label.id) ? label.name : [])),
+  }));
+}
+
+export interface LabelledPlan {
+  id: string;
+  title: string;
+  stepCount: number;
+  labels: string[];
+}
+
 /** The model changes a plan by what it has read of it. */
 export function showPlan({ chat }: LeadAgent, plan: TestPlanRecord) {
   const { id, title, authMode, steps } = plan;
@@ -14,14 +36,16 @@ export function showPlan({ chat }: LeadAgent, plan: TestPlanRecord) {
 
 /** What people write of a plan. Runs add to the rest. */
 export const wordsOfPlan = ({ title, steps }: TestPlanRecord): string =>
-  JSON.stringify([
-    title,
-    ...steps.map(({ type, text, criteria = [] }) => [
+  JSON.stringify([title, wordsOfSteps(steps)]);
+
+export const wordsOfSteps = (steps: readonly PlanStep[]): string =>
+  JSON.stringify(
+    steps.map(({ type, text, criteria = [] }) => [
       type,
       text,
       ...criteria.map(({ check, expectedValue }) => [check, expectedValue]),
     ]),
-  ]);
+  );
 
 export const planNotFound = (id: unknown): string =>
   `Test plan not found: ${textArgument(id) || '(no id)'}. \`list_test_plans\` shows all.`;

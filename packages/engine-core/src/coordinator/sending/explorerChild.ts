@@ -4,6 +4,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
+import { filesFor } from '../chat/earlierFiles.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
 import { keepChildResult } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -98,7 +99,8 @@ export async function explore(
       keepProgress(runtime, order, child, explorer),
     );
     const began = Date.now();
-    const work = () => explorer.sendMessage(session, prompt, [...runtime.chat.attachments]);
+    const work = () =>
+      explorer.sendMessage(session, prompt, filesFor(runtime, `${order.prompt}\n${turn.goal}`));
     const how = await runAgent(runtime, turn, explorer, work, timeLimitMs);
     end = endOf(order, explorer, how, began);
   } catch (error) {

@@ -113,6 +113,19 @@ test('plans run side by side, and each result names its own run', async () => {
   await end();
 });
 
+test('what is to be tested besides saved plans is tested, whatever the model makes of it', async () => {
+  const { chat } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS RUN_PLANS BESIDES');
+  chat.script(
+    callTool('spawn_agent', { ...runPlan('a'), label: 'Run: Plan a', prompt: '' }),
+    say('All pass.'),
+    callTool('spawn_agent', { type: 'explorer', label: 'Banner', prompt: 'Test the banner' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Run my plans, and check the new banner');
+  const sentOut = [...chat.runtime.turn.childStates.values()].map(({ label }) => label);
+  expect(sentOut).toEqual(['Run: Plan a', 'Banner']);
+});
+
 test('plans that the model only claims to have run are no result', async () => {
   const chat = newCoordinator({
     question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS RUN_PLANS') : undefined),
@@ -331,6 +344,22 @@ test('rows that nobody graded are no verdicts', () => {
       { stepIndex: 2, status: 'skipped', note: undefined },
     ],
   });
+});
+
+test('runs that a remark has stopped begin again', async () => {
+  const { chat, started } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS');
+  const run = callTool('spawn_agent', runPlan('a'));
+  let remark: Promise<void> | undefined;
+  started.mockImplementationOnce(async () => {
+    chat.script(say('Noted.'), run, say('Done.'));
+    remark = chat.runtime.sendMessage(chat.session, 'By the way, the zip is 10115');
+    await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
+  });
+  chat.script(run);
+  await chat.runtime.sendMessage(chat.session, 'Run my plans');
+  await remark;
+  expect(started).toHaveBeenCalledTimes(2);
+  expect(chat.store.messages.at(-1)?.text).toContain('1 passed');
 });
 
 test('how runs ended is the last word, whatever the model makes of them', async () => {

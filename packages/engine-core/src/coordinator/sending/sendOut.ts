@@ -105,7 +105,7 @@ async function tellModel(
     `Agents were sent to these approved areas: ${children.map(({ label }) => label).join(', ') || 'none'}.`,
     children.some(isComing) && 'Results that are not here yet arrive as [CHILD_RESULT] messages.',
     untested.length > 0 && `Not tested:\n${untested.join('\n')}`,
-    "When all results are there, present the findings checkpoint with present_checkpoint(type='findings'). Do NOT spawn additional Explorers.",
+    "When all results are there, present the findings checkpoint with present_checkpoint(type='findings'). Until the user writes again, send out nobody else.",
   ];
   await addInstruction(runtime, session, lines.filter(Boolean).join('\n\n'), results);
 }

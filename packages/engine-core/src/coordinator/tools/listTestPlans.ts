@@ -1,14 +1,12 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import type { LeadAgent } from '../lead.ts';
+import { listPlans } from '../project/savedPlans.ts';
 
 export async function handleListTestPlans(
   runtime: LeadAgent,
   _call: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
-  const plans = (await runtime.baseDeps.testPlanV2Repo?.list?.(session.projectId)) ?? [];
-  return answer({
-    plans: plans.map(({ id, title, steps }) => ({ id, title, stepCount: steps?.length ?? 0 })),
-  });
+  return answer({ plans: await listPlans(runtime.baseDeps, session.projectId) });
 }

@@ -30,7 +30,7 @@ test.each([
   const chat = newCoordinator({
     question(prompt, tool) {
       if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
-      const isAsked = prompt.includes('Does the user say that it is none');
+      const isAsked = prompt.includes('does the user say that it is none');
       return tool && isAsked ? callTool(tool, { meant: [{ number: 1, words }] }) : undefined;
     },
     explorer: () => [TESTED[0]!, reportIssue, ...TESTED.slice(1)],
@@ -42,6 +42,29 @@ test.each([
   expect(chat.store.issues.get(id)?.status).toBe(status);
   const isDismissed = status === 'dismissed';
   expect(findingsIn(chat)[0]?.issueDecisions).toEqual(isDismissed ? { [id]: 'dismissed' } : undefined);
+});
+
+test.each([
+  ['That is no bug', [], 'draft'],
+  ['The second one is meant to be so', [2], 'dismissed'],
+  ['The first one is meant to be so', [1], 'draft'],
+])('the lead agent dismisses the second of two defects after "%s"', async (text, meant, status) => {
+  const { chat, present, end } = await turnWith(
+    [explorer('Shop', { issues: [reportedIssue('Search finds nothing'), reportedIssue('A typo')] })],
+    newCoordinator({
+      question(prompt, tool) {
+        if (prompt.includes('exactly one token')) return say('QA_RECORDS CHANGE');
+        if (!tool || !/1\. Search finds nothing.*\n2\. A typo/.test(prompt)) return undefined;
+        return callTool(tool, { meant: meant.map(number => ({ number, words: text })) });
+      },
+    }),
+  );
+  await present(allFine('Shop'));
+  await end();
+  const id = findingsIn(chat)[0]!.data.reported_issues![1]!.id;
+  chat.script(callTool('resolve_issue', { issue_id: id, reason: 'Intended' }), say('All right.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.store.issues.get(id)?.status.replace('pending', 'draft')).toBe(status);
 });
 
 const WRONG = 'The cart shows a total of 5 for two products of 3.';

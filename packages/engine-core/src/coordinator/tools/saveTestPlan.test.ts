@@ -1,5 +1,6 @@
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import { newAttachment } from '../../runtime/attachments.fixture.ts';
 import { type CoordinatorOptions, callTool, lacking, newCoordinator } from '../coordinator.fixture.ts';
 import { allFine, explorer, turnWith } from '../findings/card.fixture.ts';
 
@@ -41,6 +42,29 @@ async function begun(question?: CoordinatorOptions['question']) {
   await chat.beginTurn();
   return chat;
 }
+
+test.each([
+  ['another name', 'may.csv', 'Importiere may.csv'],
+  ['the same name', 'april.csv', 'Importiere april.csv'],
+])('a file of %s takes the place of the old one', async (_, originalName, text) => {
+  const chat = newCoordinator();
+  const step = (name: string, storedPath: string): PlanStep => ({
+    ...{ text: `Importiere ${name}`, type: 'action' },
+    fileAssets: [{ storedPath, originalName: name }],
+  });
+  const verify = steps[2]!;
+  chat.store.plans.set('tp_1', { ...saved, steps: [step('april.csv', 'old'), verify] });
+  await chat.beginTurn();
+  const file = newAttachment(originalName, 'a,b', { localPath: 'new' });
+  chat.runtime.chat.attachments = [file];
+  chat.runtime.turn.attachments = [file];
+  const { status } = await chat.answerTo('save_test_plan', {
+    ...{ id: 'tp_1', title: 'Import' },
+    steps: [{ text, type: 'action' }, verify],
+  });
+  expect(status).toBe('saved');
+  expect(chat.store.plans.get('tp_1')?.steps[0]).toEqual(step(originalName, 'new'));
+});
 
 test('a changed plan keeps whatever the model did not mean to change', async () => {
   const { store, answerTo } = await begun();
@@ -264,4 +288,7 @@ test('a plan is saved with the size in which an agent went its way', async () =>
   await end();
   await chat.beginTurn();
   expect(await sizes()).toEqual([390, undefined, undefined]);
+  // "The same plan for phones, please"
+  chat.runtime.turn.layout = 'mobile';
+  expect(await sizeOf('Open the cart')).toBe(390);
 });

@@ -17,6 +17,7 @@ import { withPlace } from '../../plans/planAddresses.ts';
 import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
+  giveFilesToPlan,
 } from '../../plans/planFileAssets.ts';
 import { keepStoredFields } from '../../plans/revisedSteps.ts';
 import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
@@ -26,11 +27,20 @@ import { mapTexts } from '../../sinks/hiding.ts';
 import { type save_test_plan_schema, saveTestPlan } from '../../tools/coordinatorToolDefs.ts';
 import { validateDraftPlanSteps } from '../../tools/planStepValidation.ts';
 import { readToolArgs } from '../../tools/readToolArgs.ts';
+import { filesFor } from '../chat/earlierFiles.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { draftedSteps, layoutOfDraft } from '../findings/drafts.ts';
 import { latestTask } from '../hearing/askedFor.ts';
 import type { LeadAgent } from '../lead.ts';
-import { findPlan, planNotFound, showPlan, toPlanStep, wordsOfPlan } from '../project/savedPlans.ts';
+import {
+  findPlan,
+  planNotFound,
+  showPlan,
+  toPlanStep,
+  wordsOfPlan,
+  wordsOfSteps,
+} from '../project/savedPlans.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 import { refuseForeignPlaces } from './foreignPlaces.ts';
 import { refuseDroppedSteps } from './tornPlans.ts';
 import { hasAskedToChange } from './userDecisions.ts';
@@ -63,7 +73,7 @@ export async function savePlan(
   runtime: LeadAgent,
   session: ChatSession,
   args: Omit<z.infer<typeof save_test_plan_schema>, 'steps'> & { steps: PlanStep[] },
-  others: readonly string[] = [],
+  others?: readonly string[],
 ): Promise<ToolCallResult> {
   const { testPlanV2Repo } = runtime.baseDeps;
   if (!testPlanV2Repo) return refuse('Plans cannot be saved here.');
@@ -72,7 +82,9 @@ export async function savePlan(
     return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
   }
   const written = mapTexts(args.steps, hiderFor(runtime));
-  const steps = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn));
+  const texts = written.map(({ text }) => text).join('\n');
+  const attached = durableFileAssetsFromAttachments(filesFor(runtime, texts));
+  const steps = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn), attached);
   if (steps.length === 0)
     return refuse('A plan needs its steps, all of them, also those that stay the same.');
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
@@ -93,7 +105,8 @@ export async function savePlan(
     ...normalizeAuthSetup(completed, { authModeHint: args.authMode ?? earlierMode }),
     updatedAt: Date.now(),
   });
-  const layout = layoutOfDraft(runtime.turn, steps);
+  // "The same plan for phones" may come from a test in another size.
+  const layout = runtime.turn.layout ?? layoutOfDraft(runtime.turn, steps);
   const plan = stored
     ? await changePlan(runtime, stored, write)
     : write({ ...newPlan(session), ...(layout && { config: screenOf(layout) }) });
@@ -103,9 +116,10 @@ export async function savePlan(
     runtime.turn.savedPlans.push(plan);
   }
   if (stored && edits.length === 0 && contentOf(plan) === contentOf(stored)) {
+    const hint = attached.length > 0 ? ' A step gets an attached file when it names it.' : '';
     return answer({
       status: 'unchanged',
-      error: 'The plan had all of these steps before, and is as it was.',
+      error: `The plan had all of these steps before, and is as it was.${hint}`,
     });
   }
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
@@ -196,7 +210,7 @@ async function completeSteps(
   runtime: LeadAgent,
   steps: PlanStep[],
   stored: TestPlanRecord | undefined,
-  others: readonly string[],
+  others?: readonly string[],
 ): Promise<PlanStep[]> {
   const { sessionId, baseDeps, chat, turn } = runtime;
   const { corpus, files, collectionFailed } = await collectUserProvenanceCorpus({
@@ -205,21 +219,33 @@ async function completeSteps(
     knownAttachments: chat.attachments,
   });
   const userTexts = corpus.map(hiderFor(runtime));
-  const withFiles = backfillUploadStepFileAssets(steps, durableFileAssetsFromAttachments(chat.attachments));
+  // "Use this one", and it may have the old one's name.
+  const renewed = giveFilesToPlan(steps, durableFileAssetsFromAttachments(turn.attachments));
+  const withFiles = backfillUploadStepFileAssets(renewed, durableFileAssetsFromAttachments(chat.attachments));
   // What an earlier plan holds was the user's own already, perhaps in another chat.
   const proven = (stored?.steps ?? []).flatMap(({ verbatimInput }) => verbatimInput ?? []);
   const pinned = pinVerbatimTexts(runtime, withFiles.map(withoutSource), {
     corpus: [...userTexts, ...proven],
     collectionFailed,
   });
+  if (hasUserChecks(turn, steps)) return pinned;
   // Neither who changes a plan nor who saves a second one asks for the checks of everything else in this chat.
   const hide = hiderFor(runtime);
   const asked = turn.asked.map(({ text }) => hide(text));
   const all = asked.length > 0 ? [...asked, ...files.map(hide)] : userTexts;
   const texts = stored ? [hide(latestTask(turn))] : all;
   const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal };
-  return [...pinned, ...(await findOwedChecks(runtime, pinned, { texts, others }, asker))];
+  return [...pinned, ...((await findOwedChecks(runtime, pinned, { texts, others }, asker)) ?? [])];
 }
+
+/** An agent of this turn has written just these steps, and was asked then. Since an earlier turn the user may want more. */
+const hasUserChecks = ({ childStates }: CoordinatorTurn, steps: PlanStep[]): boolean =>
+  [...childStates.values()].some(
+    ({ isEarlier, result }) =>
+      !isEarlier &&
+      result?.hasUserChecks &&
+      wordsOfSteps(result.draftTestCase?.steps ?? []) === wordsOfSteps(steps),
+  );
 
 /** The write that proved a text is unknown here, and without it the text itself would be taken for unproven. */
 const withoutSource = ({ verbatimInputSource: _, ...step }: PlanStep): PlanStep => step;

@@ -53,14 +53,19 @@ test('a test that the user wants saved is a plan, once, and no later test is', a
   expect(chat.saved()).toEqual(['Pay']);
   const [id] = chat.store.plans.keys();
   expect(findingsIn(chat)[0]?.savedPlanIdsByIndex).toEqual({ 0: id });
+  const countQuestions = () =>
+    chat.requests.filter(({ prompt }) => JSON.stringify(prompt).includes('the plan lacks')).length;
+  expect(countQuestions()).toBe(1);
 
   chat.script(send, say('Done.'));
   await chat.send('Now the search');
   expect(chat.saved()).toEqual(['Pay']);
   // The model may think of it by itself.
+  const before = countQuestions();
   chat.script(send, callTool('save_test_plan', { title: 'My cart', steps }), say('Done.'));
   await chat.send(WISH);
   expect(chat.saved()).toEqual(['Pay', 'My cart']);
+  expect(countQuestions()).toBe(before + 1);
 });
 
 test('the card shows what the model has saved by itself, and the rest is saved as well', async () => {

@@ -85,6 +85,29 @@ test.each<[remark: string, label: string, ...answers: Answer[]]>([
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
   await hasWritten;
   expect(findingsIn(chat).at(-1)?.data.tested_areas).toMatchObject([{ name: 'Cart', status: 'clean' }]);
+  const lead = chat.requests.find(({ tools }) => tools?.some(({ name }) => name === 'present_checkpoint'));
+  expect(JSON.stringify(lead?.prompt.at(-1))).toContain('these agents were stopped');
+});
+
+test('the areas of a new scope are tested, and nobody is told that they are not', async () => {
+  let hasWritten: Promise<void> | undefined;
+  const area = { name: 'Cart', url: 'https://shop.test/', reason: '', requires_auth: false, risk: 'high' };
+  const plan = { area: area.name, url: area.url, focus: ['Add a lamp'] };
+  const data = { areas: [area], needs: [], initial_plans: [plan] };
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+    async atMoment(name) {
+      if (name !== 'explorer' || hasWritten) return;
+      chat.script(callTool('present_checkpoint', { type: 'scope', title: 'Shop', data }));
+      hasWritten = chat.runtime.sendMessage(chat.session, 'leave out the search');
+      await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
+    },
+  });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart and the search');
+  await hasWritten;
+  expect(findingsIn(chat).at(-1)?.data.tested_areas).toMatchObject([{ name: 'Cart' }]);
+  expect(JSON.stringify(chat.store.messages)).not.toContain('No agent works on this');
 });
 
 test('a test that the model only promises takes place', async () => {

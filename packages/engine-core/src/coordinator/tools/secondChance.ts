@@ -1,6 +1,7 @@
 // "Done: step 3 checks the total, too" and "I leave the export alone" read the same whether or not the model has done anything
 // for it. Runs would pass without that check, and the user would wait for a result that never comes.
 import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { isFunctionCallPart } from '../../trace/parts.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
@@ -8,6 +9,7 @@ import { addInstruction, awaitsReply } from '../conversation/openConversation.ts
 import { letModelPresent } from '../findings/afterLoop.ts';
 import { askedInVain } from '../hearing/askedFor.ts';
 import { extractNumberedMenu } from '../hearing/numberedMenu.ts';
+import { stoppedForMessage } from '../hearing/tellModel.ts';
 import type { LeadAgent } from '../lead.ts';
 
 interface Duty {
@@ -46,7 +48,22 @@ const DUTIES: readonly Duty[] = [
       '[The earlier agents have stopped, and nobody works on what the user has asked for. Send out agents for what is left of it now, with what this message changes. If you have to know something first, ask with ask_user.]',
     notice: 'No agent works on this any more. Write "continue" to have it finished.',
   },
+  {
+    // "All plans pass" would read as if that did, too.
+    isDue: ({ turn }) => turn.asksBesidesRuns && ![...turn.childStates.values()].some(isExplorer),
+    reminder:
+      '[The user also wants something tested for which no saved plan was run, and nobody has tested it. Send out an Explorer for that now.]',
+    notice: 'Only saved plans were run for this message, and nothing else was tested.',
+  },
+  {
+    isDue: hasStoppedRuns,
+    reminder:
+      '[For this message runs of saved plans were stopped, and nobody takes them up again. Send out Runners for all plans that have not run to their end, unless the user does not want them any more.]',
+    notice: 'Runs of saved plans were stopped for this message. Write "continue" to have them run.',
+  },
 ];
+
+const isExplorer = ({ type, isEarlier }: ChildState): boolean => type === 'explorer' && !isEarlier;
 
 /** "I test it now." What the model has looked up or saved is work of another kind. */
 function isOnlyPromised({ turn, conversationTrace }: LeadAgent): boolean {
@@ -66,10 +83,23 @@ function isLeftLying(runtime: LeadAgent): boolean {
   return (
     (chat.isInterrupted || turn.asksForTest === 'further') &&
     !turn.findingsPresented &&
+    // The areas of a new scope are tested right after this.
+    turn.scopeRun !== 'due' &&
     !extractNumberedMenu(turn.lastWord?.text) &&
     children.length > 0 &&
     children.every(({ isEarlier }) => isEarlier) &&
     askedInVain(runtime) !== ''
+  );
+}
+
+/** "By the way, never delete what is Petra's", after half of the regression suite. */
+function hasStoppedRuns({ turn }: LeadAgent): boolean {
+  const isRun = ({ type }: ChildState) => type === 'runner';
+  // Alone it stands when it takes back what was asked for before.
+  return (
+    turn.asked.length > 1 &&
+    stoppedForMessage(turn).some(isRun) &&
+    ![...turn.childStates.values()].some(isRun)
   );
 }
 

@@ -4,6 +4,7 @@ import type { PlanCriterion, PlanStep } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
 import { plainWords } from '../../reading/words.ts';
 import { lastWordsIn } from '../hearing/openQuestion.ts';
@@ -27,6 +28,8 @@ interface Matter {
   /** Introduces the things that it is about. */
   heading: string;
   things: readonly string[];
+  /** The one that it is about, if the others only tell what else the user may mean. */
+  decided?: string;
   question: string;
   /** Whoever was asked about one of these by its own words decides on it with a mere "yes". */
   names?: readonly string[];
@@ -54,21 +57,29 @@ export const hasAskedToDrop = (
       'Which of the steps does the user ask to remove, to replace or to merge with others? Whose latest message wants the plan shorter or simpler, and does not say how, means all of them. To change something else in the plan asks for none of that.',
   });
 
+/** "That is no bug" and "the second one" may be said of any of `shown`, in whose order the user reads them. */
 export const hasCalledNoDefect = (
   runtime: LeadAgent,
-  { title, description }: Pick<ReportedIssue, 'title' | 'description'>,
-): Promise<boolean> =>
-  hasDecided(runtime, {
-    heading: 'Agents have reported this as a defect of an app:',
-    things: [`${title}. ${description}`],
+  issue: ReportedIssue,
+  shown: readonly ReportedIssue[],
+): Promise<boolean> => {
+  const place = shown.findIndex(other => issuesLikelyDuplicate(issue, other));
+  const reports = place < 0 ? [...shown, issue] : shown;
+  const things = reports.map(({ title, description }) => `${title}. ${description}`);
+  return hasDecided(runtime, {
+    heading: 'Agents have reported these defects of an app:',
+    things,
+    decided: things.at(place),
+    names: [issue.title],
     question:
-      'Does the user say that it is none, that it is meant to be so, or that the report is to be dismissed? That it is mended, can wait or is not to be tested says none of that.',
+      'Of which does the user say that it is none, that it is meant to be so, or that the report is to be dismissed? That it is mended, can wait or is not to be tested says none of that. Words that fit several of them, such as "that is no bug", mean none, unless the question before them tells which one.',
   });
+};
 
 /** Only when the user's own words say so of each thing. Never fails. */
 async function hasDecided(
   runtime: LeadAgent,
-  { heading, things, question, names = [] }: Matter,
+  { heading, things, decided, question, names = [] }: Matter,
 ): Promise<boolean> {
   try {
     const replies = await readReplies(runtime, names);
@@ -97,7 +108,7 @@ async function hasDecided(
       (spoken.includes(words) || (words.length >= SHORTEST_PROOF && spoken.join(' ').includes(words)));
     const isProven = (index: number) =>
       data?.meant.some(({ number, words }) => number === index + 1 && isSpoken(plainWords(words)));
-    return things.every((_, index) => isProven(index));
+    return things.every((thing, index) => isProven(index) || (decided !== undefined && thing !== decided));
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     runtime.log('warn', 'CoordinatorRuntime', "the user's decision: nobody could tell", {

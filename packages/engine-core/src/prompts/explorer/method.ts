@@ -15,5 +15,5 @@ export const buildMethodSection = ({
     '- After each change, look wherever else it should show: lists, counters, totals, marks, history, what is planned next.',
     `- Open one thing over another, cancel what the app asks you, and drop something half-way. ${snapshotOnly ? 'Does anything stay that should be gone?' : 'Then look at the picture: does anything stay, cover something or stand in the wrong place?'}`,
     '- Where one defect is, others are near: try the same with its neighbours.',
-    "- Work on things of your own, which you create, wherever you can. What you had to change of the user's, put back as it was.",
+    "- Work on things that you create, under new names, where you can. What you had to change of the user's, put back as it was.",
   );

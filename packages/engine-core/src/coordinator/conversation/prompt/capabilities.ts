@@ -8,9 +8,9 @@ const PHONE_SKILLS =
   'tap, swipe, type, press hardware buttons, and launch, restart, install or uninstall the app';
 
 const BROWSER_LIMITS =
-  'pay with real money, write real mail, use native apps, measure performance, or pretend to be in another place, time zone or network';
+  'pay with real money, write real mail, use native apps, measure performance, test on a schedule, or pretend to be in another place, time zone or network';
 const PHONE_LIMITS =
-  'pay with real money, write real messages, use other apps, read logs or network traffic, or measure performance';
+  'pay with real money, write real messages, use other apps, read logs or network traffic, measure performance, or test on a schedule';
 
 export function buildCapabilities({
   platform,

@@ -1,5 +1,6 @@
 import type { SessionConfig } from '@zorvanta/shared-types';
 import { section } from '../../../prompts/section.ts';
+import { currentDate } from '../../../reading/currentDate.ts';
 import type { LeadSession } from './leadSession.ts';
 
 export function buildSessionConfig(
@@ -22,7 +23,7 @@ export function buildSessionConfig(
       ];
   return section(
     'SESSION CONFIG',
-    `Date: ${new Date().toISOString().slice(0, 10)}`,
+    `Date: ${currentDate()}`,
     ...target.filter(Boolean),
     (!isWeb || address !== undefined) &&
       'The app to test is set: ask for its address or name only where a note calls it unclear.',

@@ -4,13 +4,15 @@ import { listTestAccounts } from '../../../accounts/testAccounts.ts';
 import { hasReadableInbox } from '../../../accounts/testingEmailPolicy.ts';
 import { messageOf } from '../../../errors/errorText.ts';
 import { buildTestPlanPromptSection } from '../../../prompts/testPlan.ts';
+import { currentDate } from '../../../reading/currentDate.ts';
 import type { LeadAgent } from '../../lead.ts';
+import { listPlans } from '../../project/savedPlans.ts';
 import { AUTH_WALLS } from './authWalls.ts';
 import { buildCapabilities } from './capabilities.ts';
 import { buildCheckpointModel } from './checkpointModel.ts';
 import { buildDecisionLoop } from './decisionLoop.ts';
 import type { LeadSession } from './leadSession.ts';
-import { buildProjectKnowledge, type ProjectKnowledge } from './projectKnowledge.ts';
+import { buildProjectKnowledge, describeNewRecords, type ProjectKnowledge } from './projectKnowledge.ts';
 import { REGRESSION_TESTING, RETEST_HANDLING } from './repeatedTests.ts';
 import { buildRole } from './role.ts';
 import { AUTOPILOT, buildSessionConfig } from './sessionConfig.ts';
@@ -39,6 +41,22 @@ export async function buildSystemPrompt(runtime: PromptRuntime, session: ChatSes
     buildProjectKnowledge(await readKnowledge(runtime, session)),
     config.autoApprove === true ? AUTOPILOT : '',
   ].join('');
+}
+
+/** A chat goes on for days, and knows only the date, the plans and the accounts of its beginning. */
+export async function describeNews(
+  runtime: PromptRuntime & Pick<LeadAgent, 'systemPromptText'>,
+  session: ChatSession,
+): Promise<string> {
+  const { systemPromptText: prompt } = runtime;
+  const news = describeNewRecords(await readKnowledge(runtime, session), prompt ?? '');
+  const today = currentDate();
+  return [
+    prompt && !prompt.includes(today) ? `[Today is ${today}.]` : '',
+    news && `[New since the lists of your instructions were written:]\n${news.trim()}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 const WIDEST_PHONE_VIEW = 768;
@@ -72,7 +90,7 @@ async function readKnowledge(runtime: PromptRuntime, session: ChatSession): Prom
     orElse([], () => baseDeps.memoryRepo.list(projectId)),
     orElse([], () => listTestAccounts(baseDeps, projectId)),
     orElse([], () => baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] })),
-    orElse([], () => baseDeps.testPlanV2Repo?.list?.(projectId)),
+    orElse([], () => listPlans(baseDeps, projectId)),
     orElse(null, () => baseDeps.appMapRepo?.get(projectId)),
     orElse([], () => readJournal(runtime, session)),
   ]);
