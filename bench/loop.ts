@@ -47,17 +47,14 @@ async function measureOwnTime(report: Report): Promise<void> {
       against: early,
       ratio: late / early,
     });
+    // The conversation has to keep what the model goes on reading; the loop may keep little beside it.
+    const read = growth(readMegabytes);
+    report({ name: 'text that the model goes on reading', value: read, unit: 'MB' });
     report({
-      name: `heap growth over ${ITERATIONS - WARMED_UP} iterations`,
-      value: growth(heapMegabytes),
+      name: `heap growth over ${ITERATIONS - WARMED_UP} iterations beside that text`,
+      value: growth(heapMegabytes) - read,
       unit: 'MB',
       goal: 1,
-    });
-    // The conversation has to keep it.
-    report({
-      name: 'of that, text that the model goes on reading',
-      value: growth(readMegabytes),
-      unit: 'MB',
     });
   } finally {
     console.log = log;
@@ -111,7 +108,9 @@ async function runAgent(): Promise<AgentCost> {
 
 function heapAfterCleaning(): number {
   setFlagsFromString('--expose-gc');
-  runInNewContext('gc')();
+  const clean = runInNewContext('gc');
+  // Compiled code that nobody has run for a while goes only after several rounds.
+  for (let round = 0; round < 5; round++) clean();
   const { heapUsed, arrayBuffers } = process.memoryUsage();
   return (heapUsed + arrayBuffers) / 2 ** 20;
 }
