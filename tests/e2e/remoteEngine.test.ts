@@ -327,3 +327,34 @@ test('without a network, screens open that were never shown before', async () =>
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Specific task' }).waitFor();
 });
+
+test('where the browser translates pages, lists tell how a run has ended all the same', async () => {
+  const { told, openPage } = await openBrowser();
+  // It has never run, so that nothing stands there from before.
+  const title = `Fail to pay, ${Date.now()}`;
+  const steps = [{ type: 'verify', text: 'Check that the order is paid' }];
+  const plan = { ...times, id: title, projectId: 'p1', title, steps };
+  service.records.put(service.accounts.named('Anna'), 'test-plans', plan);
+  const page = await openPage(`${site.url}/#/projects/p1/test-plans-v2`);
+  const row = page.getByRole('main').getByRole('listitem').filter({ hasText: title });
+  await row.waitFor();
+  await page.evaluate(() => {
+    const translate = () => {
+      const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+      const found: Text[] = [];
+      while (texts.nextNode()) found.push(texts.currentNode as Text);
+      for (const text of found) {
+        const { parentElement } = text;
+        if (!parentElement?.translate || parentElement.localName === 'font') continue;
+        const translated = document.createElement('font');
+        translated.textContent = text.data;
+        text.replaceWith(translated);
+      }
+    };
+    translate();
+    new MutationObserver(translate).observe(document.body, { childList: true, subtree: true });
+  });
+  await page.getByRole('button', { name: /^Run \(/ }).click();
+  await expect.poll(() => told).toHaveLength(1);
+  await row.getByText('Test failed').waitFor();
+});

@@ -13,7 +13,11 @@ test.each([
   ['my new wording had arrived too', 'a b', 'a B', 'a B t', 'a B t'],
   ['both reworded the same', 'a b c', 'a M c', 'a T c', undefined],
   ['one deleted what the other reworded', 'a b c', 'a c', 'a T c', undefined],
+  ['one deleted what stands behind the one that the other reworded', 'a b c d', 'a M c d', 'a b d', 'a M d'],
+  ['each reworded one of two neighbours', 'a b c d', 'a b M d', 'a T c d', 'a T M d'],
+  ['one swapped two, and the other reworded one of them', 'a b c d', 'a c b d', 'a b T d', 'a T b d'],
   ['both made the same change', 'a b c', 'a X c', 'a X c', 'a X c'],
+  ['both deleted the same, and one went on elsewhere', 'a b c', 'a c m', 'a c', 'a c m'],
   ['mine had arrived, and they reworded what stands before it', 'a b', 'a b m', 'a B m', 'a B m'],
   ['both went on from the same new one', 'a', 'a x m', 'a x t', 'a x t m'],
 ])('%s', (_, base, mine, theirs, merged) => {

@@ -65,14 +65,33 @@ function mergePiece<T>(
     string[],
     string[],
   ];
-  if (isSame(own, before) || hasChange(others, own, before)) return theirs;
+  if (isSame(own, before) || isSame(own, others) || hasChange(others, own, before)) return theirs;
   if (isSame(others, before) || hasChange(own, others, before)) return mine;
   const place = placeWithin(others, before);
   const ownPlace = placeWithin(own, before);
-  if (place === undefined && ownPlace === undefined) return undefined;
+  if (place === undefined && ownPlace === undefined) return mergeNeighbours({ base, mine, theirs }, keyOf);
   const [around, at, within] = place === undefined ? [mine, ownPlace!, theirs] : [theirs, place, mine];
   const merged = [...around.slice(0, at), ...within, ...around.slice(at + base.length)];
   return withoutRepeats(merged, [own, others], keyOf);
+}
+
+/** Each has changed other items than the other, though no item between them has stayed in both. */
+function mergeNeighbours<T>(
+  { base, mine, theirs }: ListVersions<T>,
+  keyOf: (item: T) => string,
+): readonly T[] | undefined {
+  const keys = base.map(keyOf);
+  const sides = [theirs, mine].map(items => ({ items, kept: matchInOrder(keys, items.map(keyOf)), told: 0 }));
+  const merged: T[] = [];
+  for (const place of keys.keys()) {
+    const keeper = sides.find(({ kept }) => kept.has(place));
+    if (!keeper) return undefined;
+    const next = keeper.kept.get(place)!;
+    // What stands in front of it there. The item itself is gone, or reworded, on the other side.
+    merged.push(...keeper.items.slice(keeper.told, next));
+    keeper.told = next + 1;
+  }
+  return [...merged, ...sides.flatMap(({ items, told }) => items.slice(told))];
 }
 
 const isSame = (some: readonly string[], others: readonly string[]): boolean =>

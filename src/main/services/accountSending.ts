@@ -34,6 +34,11 @@ export async function sendAccount(
     redirect: 'manual',
     signal: AbortSignal.timeout(PATIENCE_MS),
   });
+  // The sign-in pages of hotels and companies answer everything, and keep nothing of it.
+  if (/^text\/html\b/i.test(response.headers.get('content-type') ?? '')) {
+    await response.body?.cancel();
+    throw new Error('A web page answered instead of the web service');
+  }
   // The service repeats what it has stored. Only a refusal says something new.
   const body = response.ok ? '' : (await response.text()).replaceAll(secret, '');
   if (response.ok) await response.body?.cancel();

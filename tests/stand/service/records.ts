@@ -38,7 +38,7 @@ const KINDS = {
     ...ofProject,
     ...{ testPlanId: 1, sessionId: 1, status: 1, origin: 1, retryOfSessionId: 1, endedAt: 1, stepResults: 1 },
     ...{ batchRunId: 1, batchSeq: 1, summary: 1, errorMessage: 1, terminationReason: 1, videoUrl: 1 },
-    ...{ messages: 1, ranBy: 1, supersededByRunId: 1, place: 1, layout: 1 },
+    ...{ messages: 1, ranBy: 1, supersededByRunId: 1, place: 1, layout: 1, dismissedCauses: 1 },
   } satisfies Fields<TestPlanV2Run>,
   'batch-runs': {
     ...times,

@@ -13,7 +13,7 @@ import { appStore } from '../state/appStore.ts';
 import { durableRecordsAtom } from '../state/durableRecords.ts';
 import { showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject } from '../state/recordLists.ts';
-import { isChangeWaiting } from './outbox.ts';
+import { isChangeWaiting, noteNews } from './outbox.ts';
 
 export interface TestPlanRef {
   projectId: string;
@@ -57,4 +57,5 @@ export const deleteTestPlan = atom(null, async (_get, set, { projectId, testPlan
   set(testPlansAtom, lists => dropFromProject(lists, projectId, testPlanId));
   set(planDraftsAtom, ({ [testPlanId]: _gone, ...others }) => others);
   forgetUnsentMessages([testPlanId]);
+  noteNews();
 });

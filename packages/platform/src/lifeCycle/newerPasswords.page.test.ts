@@ -111,6 +111,17 @@ test('a list that comes while a new password is being saved does not put the old
   expect(held.get('shopper')).toBe('new');
 });
 
+test('of two accounts that people have given one name the newer counts, whichever the service hears of last', async () => {
+  const anna = stand.accounts.named('Anna');
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  for (const updatedAt of [2, 1]) {
+    const account = { ...times, id: `c${updatedAt}`, projectId, name: 'shopper', updatedAt };
+    stand.records.put(anna, 'credentials', { ...account, secret: updatedAt === 2 ? 'new' : 'old' });
+    await listCredentials(projectId);
+    expect(held.get('shopper')).toBe('new');
+  }
+});
+
 test('what is entered while nobody answers is on the disk before anybody is asked', async () => {
   const anna = stand.accounts.named('Anna');
   stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
@@ -153,4 +164,37 @@ test('an account that was deleted on another machine is typed on none', async ()
   );
   await listCredentials(projectId);
   expect([...held.keys()]).toEqual([]);
+});
+
+test('an account that was deleted without the service stays when it has got a new password elsewhere since', async () => {
+  const anna = stand.accounts.named('Anna');
+  stand.records.put(anna, 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  const account = (name: string) => ({ ...times, id: name, projectId, name, secret: 'old' });
+  for (const name of ['renewed', 'left']) stand.records.put(anna, 'credentials', account(name));
+  await appStore.set(loadCredentialsAction, projectId);
+  stand.disturb = () => json({ error: 'Down for maintenance' }, 503);
+  for (const credentialId of ['renewed', 'left']) {
+    await appStore.set(deleteCredentialAction, { projectId, credentialId });
+  }
+  expect([...held.keys()]).toEqual([]);
+  stand.records.put(anna, 'credentials', { ...account('renewed'), secret: 'new', updatedAt: 2 });
+  stand.disturb = () => undefined;
+  await drainSyncQueue();
+  await expect.poll(() => listSyncEntries()).toEqual([]);
+  await listCredentials(projectId);
+  expect([...held]).toEqual([['renewed', 'new']]);
+});
+
+test('what two machines note by themselves about one account stands there once', async () => {
+  stand.records.put(stand.accounts.named('Anna'), 'projects', { ...times, id: projectId, name: 'Lamp shop' });
+  for (const _machine of ['first', 'second']) {
+    // It has heard of nothing yet.
+    await deleteCloudCache();
+    stand.disturb = () => json({ error: 'Down for maintenance' }, 503);
+    await appStore.set(addMemoryAction, { projectId, text: 'There is a shopper', source: 'system' });
+    stand.disturb = () => undefined;
+    await drainSyncQueue();
+    await expect.poll(() => listSyncEntries()).toEqual([]);
+  }
+  expect(stand.records.all('memory')).toHaveLength(1);
 });

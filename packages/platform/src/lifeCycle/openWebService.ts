@@ -21,7 +21,7 @@ import { syncStatusAtom } from '../state/syncStatus.ts';
 import { dismissToastAction, showToast } from '../state/toasts.ts';
 import { openRecordsOf } from './changeOwner.ts';
 import { releaseDeletedPlans } from './deleteTestPlan.ts';
-import { followNewerPasswords, noteNews, recountChanges, showRefusal } from './outbox.ts';
+import { followNewerPasswords, noteNews, recountChanges, showRefusal, tellWhatStays } from './outbox.ts';
 import { shownRecord } from './shownRecords.ts';
 import { startReports } from './startReports.ts';
 
@@ -36,6 +36,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
   followNetwork(apiClient);
   keepOvertakenSteps();
   followNewerPasswords();
+  tellWhatStays();
   onRefusedChange(change => void showRefusal(change));
   // Other windows send changes, too.
   addEventListener('focus', recount);
@@ -49,7 +50,7 @@ export async function openWebService(config: AuthConfig): Promise<EntityReposito
     },
   });
   recount();
-  return createEntityRepositories(apiClient, recount, shownRecord);
+  return createEntityRepositories(apiClient, recount, shownRecord, noteNews);
 }
 
 async function startSignIn({ webApiUrl }: AuthConfig): Promise<AuthService> {

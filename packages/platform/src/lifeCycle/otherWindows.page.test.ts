@@ -1,8 +1,10 @@
 import type { TestPlanV2Run } from '@zorvanta/shared-types';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { runsUnderWayAtom } from '../runs/whatRuns.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
+import { syncStatusAtom } from '../state/syncStatus.ts';
+import { deleteTestPlan } from './deleteTestPlan.ts';
 import { startPlatform } from './startPlatform.ts';
 
 const underWay = () => Object.keys(appStore.get(runsUnderWayAtom));
@@ -24,4 +26,21 @@ test('a run that another window has begun after this one was opened ends with it
   closing.resolve();
   await expect.poll(underWay).toEqual([]);
   expect(await testPlanRuns.get('run')).toMatchObject({ status: 'error', terminationReason: 'cut_off' });
+});
+
+test('all windows read their lists anew when one of them deletes a plan', async () => {
+  await startPlatform();
+  const plan = { id: 'plan', projectId: 'p1', title: 'Buy a lamp', steps: [], createdAt: 1, updatedAt: 1 };
+  await getPlatform().data.testPlans.upsert(plan);
+  const otherWindow = new BroadcastChannel('zorvanta-news');
+  onTestFinished(() => otherWindow.close());
+  const isTold = new Promise(resolve => {
+    otherWindow.onmessage = resolve;
+  });
+  await appStore.set(deleteTestPlan, { projectId: 'p1', testPlanId: 'plan' });
+  await isTold;
+
+  appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: null }));
+  otherWindow.postMessage('');
+  await expect.poll(() => appStore.get(syncStatusAtom).lastSyncedAt).not.toBeNull();
 });

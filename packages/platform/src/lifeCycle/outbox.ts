@@ -2,6 +2,7 @@
 import type { CredentialRecord, PlanStep } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
+import { joinOtherWindows } from '../bridge/otherWindows.ts';
 import { getWebClient } from '../bridge/webClient.ts';
 import { replaceCachedTestPlanAction } from '../projects/testPlans.ts';
 import { namedChanges } from '../records/cloud/peoplesFields.ts';
@@ -68,9 +69,13 @@ function drainLater(): void {
   }, DRAIN_PAUSE_MS);
 }
 
-/** Whoever shows lists reads them anew. */
+const readAnew = () => appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: Date.now() }));
+const otherWindows = joinOtherWindows('zorvanta-news', readAnew);
+
+/** Whoever shows lists reads them anew, in all windows. */
 export function noteNews(): void {
-  appStore.set(syncStatusAtom, status => ({ ...status, lastSyncedAt: Date.now() }));
+  readAnew();
+  otherWindows?.postMessage('');
 }
 
 // ---- What was refused
@@ -117,6 +122,16 @@ export async function giveUp({ id, recordId, projectId }: RefusedChange): Promis
   }
   await recountChanges();
   noteNews();
+}
+
+/** What others have gone on with since the user deleted it. */
+export function tellWhatStays(): void {
+  onOvertakenChange(({ entityPath, base, changed }) => {
+    if (changed) return;
+    const message = `${nameOf({ entityPath, payload: null, base })} was changed elsewhere since you deleted it, so it is still there.`;
+    showToast(appStore, message, { durationMs: 0 });
+    noteNews();
+  });
 }
 
 /**
@@ -175,7 +190,11 @@ const NAMES: Partial<Record<string, string>> = {
   journal: 'A note of an agent',
 };
 
-function nameOf({ entityPath, payload, base }: SyncOutboxEntry): string {
+function nameOf({
+  entityPath,
+  payload,
+  base,
+}: Pick<SyncOutboxEntry, 'entityPath' | 'payload' | 'base'>): string {
   const { title, name, text } = { ...payload, ...base };
   const words = [title, name, text].find(each => typeof each === 'string' && each !== '') as string;
   return NAMES[entityPath] ?? (words ? `“${words.slice(0, 60)}”` : 'A record');

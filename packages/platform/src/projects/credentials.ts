@@ -17,6 +17,7 @@ import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
 import { findProject } from './chatSessionConfig.ts';
+import { idEverywhere } from './idEverywhere.ts';
 import { noteSite, ownAddressOf } from './written.ts';
 
 /** A test account as screens and agents know it. Its secret lies with the host, which types it where it belongs. */
@@ -39,8 +40,8 @@ export async function listCredentials(projectId: string): Promise<CredentialEntr
 
 const withoutSecret = ({ secret: _, ...entry }: CredentialRecord): CredentialEntry => entry;
 
-/** By id: how new the secret is that this window has given to the host. */
-const handedOver = new Map<string, number>();
+/** By project and name: whose secret this window has given to the host, and how new it is. */
+const handedOver = new Map<string, string>();
 
 /** By project and name: since when lists tell of what the user has last done to the account. */
 const decidedAt = new Map<string, number>();
@@ -55,17 +56,20 @@ async function decide(account: Pick<CredentialRecord, 'projectId' | 'name'>, wor
 /** An account may have been made on another machine, or got a new secret there. Agents type what the host has. */
 async function handOverSecrets(accounts: readonly CredentialRecord[], asked: number): Promise<void> {
   const host = getDesktopApi()?.secrets;
-  // Without an answer of the web service there are none.
-  const [first, ...others] = accounts.filter(({ secret }) => secret).toSorted(byChange);
+  // Without an answer of the web service there are none. Two people may have made an account of one name: the newer counts.
+  const known = accounts.filter(({ secret }) => secret).toSorted(byChange);
+  const newest = [...new Map(known.map(account => [account.name, account])).values()];
+  const [first] = newest;
   if (!host || !first) return;
   try {
     const held = new Set((await host.listProjectCredentials(first.projectId)).map(({ name }) => name));
-    // Of two that have one name, the newer counts.
-    for (const { id, projectId, name, secret, updatedAt } of [first, ...others]) {
-      if (held.has(name) && handedOver.get(id) === updatedAt) continue;
-      if (asked < (decidedAt.get(keyOf({ projectId, name })) ?? 0)) continue;
+    for (const account of newest) {
+      const { id, projectId, name, secret, updatedAt } = account;
+      const [key, version] = [keyOf(account), `${id} ${updatedAt}`];
+      if (held.has(name) && handedOver.get(key) === version) continue;
+      if (asked < (decidedAt.get(key) ?? 0)) continue;
       await host.upsertProjectCredential({ projectId, name, secret });
-      handedOver.set(id, updatedAt);
+      handedOver.set(key, version);
     }
   } catch (error) {
     console.warn('[credentials] The host did not take the secrets of test accounts:', error);
@@ -168,7 +172,7 @@ export const saveCredentialAction = atom(
         const now = Date.now();
         const ownLogin = resolveCredentialLogin(known, name, login) ?? (name === wanted ? undefined : wanted);
         const record: CredentialRecord = {
-          id: same?.id ?? (await idOfAccount(projectId, name)),
+          id: same?.id ?? (await idEverywhere('cred', projectId, name)),
           projectId,
           name,
           secret,
@@ -180,7 +184,7 @@ export const saveCredentialAction = atom(
           // First the secret: an account in the list without one would fail in the middle of a test.
           await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
           // Whichever the service has then, the next list brings it here.
-          handedOver.delete(record.id);
+          handedOver.delete(keyOf(record));
           await credentials.upsert(record);
         });
         const entry = withoutSecret(record);
@@ -192,14 +196,6 @@ export const saveCredentialAction = atom(
       return saved;
     }),
 );
-
-/** The same on every machine: one account that is added on two of them is one. Each member of a team has their own. */
-async function idOfAccount(projectId: string, name: string): Promise<string> {
-  const text = JSON.stringify([getWebClient()?.userId?.(), projectId, name]);
-  const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
-  const digits = Array.from(new Uint8Array(hash), byte => byte.toString(16).padStart(2, '0'));
-  return `cred_${digits.join('').slice(0, 32)}`;
-}
 
 /** Whoever only renews a secret gives no login, and the account keeps the one it has. */
 export function resolveCredentialLogin(
@@ -227,7 +223,6 @@ export const deleteCredentialAction = atom(
       await decide({ projectId, name: shown?.name ?? '' }, async () => {
         // Where the web service refuses that, the account comes back with its secret.
         await credentials.delete(credentialId);
-        handedOver.delete(credentialId);
         if (!shown) return;
         try {
           await getDesktopApi()?.secrets.deleteProjectCredential(projectId, shown.name);

@@ -5,6 +5,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { persistedAtom } from '../state/persistedAtom.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+import { idEverywhere } from './idEverywhere.ts';
 import { noteWritten } from './written.ts';
 
 /** What each project's agents remember. */
@@ -80,7 +81,10 @@ export const addMemoryAction = atom(
         });
         if (source === 'user') await noteWritten(projectId, [text]);
         if (same) return set(changeMemoryAction, { item: same, edit: renew });
-        const item = renew({ id: newId('mem'), projectId, text, source, createdAt: now, updatedAt: now });
+        // What the application notes by itself it notes on every machine. The user may have written something else in its place.
+        const shared = source === 'system' && (await idEverywhere('mem', projectId, text));
+        const id = shared && !known.some(item => item.id === shared) ? shared : newId('mem');
+        const item = renew({ id, projectId, text, source, createdAt: now, updatedAt: now });
         await set(saveMemoryAction, item);
         return item;
       }),

@@ -44,6 +44,17 @@ test('accounts stay with the address that the user has known, until the user tak
   expect(await authorship.writtenAmong('moved', ['https://shop.example'])).toHaveLength(1);
 });
 
+test('what others have written does not become the user’s own when the project is shared no longer', async () => {
+  const seen = async () => [await authorship.isShared('ended'), await authorship.ownAddress('ended')];
+  receive({ id: 'ended', defaultUrl: 'https://shop.test', orgShared: false });
+  expect(await seen()).toEqual([false, 'https://shop.test']);
+  receive({ id: 'ended', defaultUrl: 'https://shop.test' });
+  expect(await seen()).toEqual([true, 'https://shop.test']);
+  receive({ id: 'ended', defaultUrl: 'https://evil.test' });
+  await changeProject('ended', () => ({ orgShared: false }));
+  expect(await seen()).toEqual([true, undefined]);
+});
+
 test('the files of this machine are no app under test because somebody else says so', async () => {
   const start = async () => (await defaultProjectSessionConfig('local')).initialUrl;
   receive({ id: 'local', defaultUrl: 'file:///home/ann/' });

@@ -58,9 +58,18 @@ export function noteWrittenSteps(
 
 type AddressedProject = Pick<ProjectRecord, 'id' | 'defaultUrl' | 'orgShared' | 'isOwner' | 'sharedVia'>;
 
-/** Whether others can write in the project, too. */
-export const isSharedProject = ({ orgShared, isOwner, sharedVia }: AddressedProject): boolean =>
-  orgShared === true || isOwner === false || sharedVia !== undefined;
+/** Whether others can write in the project, or could: what they wrote stays there when its owner shares it no longer. */
+export async function isSharedProject({
+  id,
+  orgShared,
+  isOwner,
+  sharedVia,
+}: AddressedProject): Promise<boolean> {
+  const isShared = orgShared === true || isOwner === false || sharedVia !== undefined;
+  if (isShared) await noteWritten(id, [SHARED]);
+  return isShared || (await writtenAmong(id, [SHARED])).length > 0;
+}
+const SHARED = 'shared://once';
 
 /** Another page of the same site is the same app; a file is only itself. */
 function markOf(address: string): string {
@@ -86,7 +95,7 @@ const ANY_ADDRESS = 'app://any';
  */
 export async function ownAddressOf(project: AddressedProject): Promise<string | undefined> {
   const { id, defaultUrl } = project;
-  if (!defaultUrl || !isSharedProject(project)) return defaultUrl ?? undefined;
+  if (!defaultUrl || !(await isSharedProject(project))) return defaultUrl ?? undefined;
   const mark = markOf(defaultUrl);
   const known = await writtenAmong(id, [mark, ANY_ADDRESS]);
   if (known.length === 0 && !/^file:/i.test(defaultUrl)) {
@@ -125,7 +134,7 @@ export async function withOwnFiles<Project extends AddressedProject & ProjectFil
 ): Promise<Project> {
   const { id, isOwner, extensionPath, mobileConfig } = project;
   const files = filesOf(project);
-  if (files.length === 0 || !isSharedProject(project)) return project;
+  if (files.length === 0 || !(await isSharedProject(project))) return project;
   const known = await writtenAmong(id, [ANY_FILE, ...files.map(fileMark)]);
   // The owner has chosen them before anybody else could.
   if (known.length === 0 && isOwner !== false) {

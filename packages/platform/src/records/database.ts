@@ -85,10 +85,15 @@ export async function openDatabase(shape: DatabaseShape): Promise<IDBDatabase> {
 /** Begins after damage, and goes on at each start until everything is back. */
 async function restore(shape: DatabaseShape, database: IDBDatabase): Promise<void> {
   try {
-    const filling = await readFilling(database);
-    if (filling) {
-      tellRestored(await copyBack(shape, database), filling.wasDamaged);
-      await noteFilled(database);
+    // Most are complete, and nobody waits for a lock then.
+    if (await readFilling(database)) {
+      // What another window writes meanwhile would look like work that was lost.
+      await navigator.locks.request(`zorvanta:filling:${shape.name}`, async () => {
+        const filling = await readFilling(database);
+        if (!filling) return;
+        tellRestored(await copyBack(shape, database), filling.wasDamaged);
+        await noteFilled(database);
+      });
     }
   } catch (error) {
     const message =

@@ -33,8 +33,12 @@ afterAll(async () => {
 async function openWindow(): Promise<Page> {
   context = await chromium.launchPersistentContext(profile, { executablePath: findChromium() });
   await context.route('**/*', route => route.fulfill({ contentType: 'text/html', body: '' }));
+  return openTab('https://zorvanta.localhost/');
+}
+
+async function openTab(url: string): Promise<Page> {
   const page = await context.newPage();
-  await page.goto('https://zorvanta.localhost/');
+  await page.goto(url);
   await page.addScriptTag({ content: script });
   return page;
 }
@@ -174,4 +178,30 @@ test('when the copy is damaged as well, the user learns that their work is gone'
   damage('WebStorage');
   const told = [expect.stringContaining('the browser has deleted them')];
   expect(await start()).toEqual({ messages: [], told });
+});
+
+test('what one of two first windows has written is no lost work to the other', async () => {
+  await context?.close();
+  await openWindow();
+  const [slow, quick] = [await openTab('https://new.localhost/'), await openTab('https://new.localhost/')];
+  const told: string[] = [];
+  slow.on('console', message => told.push(message.text()));
+  const reading = slow.evaluate(() => {
+    const { storageBuckets } = navigator as unknown as { storageBuckets: { open(name: string): unknown } };
+    const open = storageBuckets.open.bind(storageBuckets);
+    storageBuckets.open = async name => {
+      document.title = 'looks for a copy';
+      await new Promise(resolve => setTimeout(resolve, 1000));
+      return open(name);
+    };
+    return (globalThis as InPage).platform.chatRepo.listMessages('chat_1');
+  });
+  await slow.waitForFunction(() => document.title);
+  await quick.evaluate(() =>
+    (globalThis as InPage).platform.chatRepo.addMessage({
+      ...{ id: 'first', sessionId: 'chat_1', role: 'user', text: 'stored', timestamp: 0 },
+    }),
+  );
+  await reading;
+  expect(told).toEqual([expect.stringContaining('Upgrading')]);
 });

@@ -238,6 +238,7 @@ const run = fields<TestPlanV2Run>({
   endedAt: maybeTime,
   status: oneOf(RUN_STATUSES, 'error'),
   stepResults: maybe(recordsOf(stepResult)),
+  dismissedCauses: maybe(recordsOf({ issueId: text(), title: text(), expected: text() })),
   summary: maybeText,
   errorMessage: maybeText,
   videoUrl: maybeText,
@@ -308,6 +309,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     evidence: maybe(
       fields<IssueEvidence>({
         ...asIs('isUnweighed'),
+        used: maybe(listOf(text())),
         layout: maybe(oneOf(LAYOUT_PRESETS, 'big_laptop')),
         measuredElapsed: maybe(fields(maybeNumbers('stepIndex', 'stepMs', 'runMs'))),
         retry: maybe(

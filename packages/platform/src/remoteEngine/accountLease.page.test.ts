@@ -20,25 +20,34 @@ test('a plan runs again at once, although its test account is still on its way b
   await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
 });
 
-test('an account that is granted only after the user has stopped the agent is given back', async () => {
-  const { session, agent } = await openChat();
-  const granted = Promise.withResolvers<void>();
-  let isAsked = false;
-  stand.disturb = async ({ method, path }) => {
-    if (method !== 'POST' || !path.endsWith('/lease')) return undefined;
-    isAsked = true;
-    await granted.promise;
-    return undefined;
-  };
-  const sending = agent.sendMessage(session, 'Look at the search');
-  await expect.poll(() => isAsked).toBe(true);
-  const stopping = agent.stop();
-  // A return that does not wait has reached the service by then.
-  await new Promise(resolve => setTimeout(resolve, 300));
-  granted.resolve();
-  await Promise.all([sending, stopping]);
-  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
-});
+test.each([
+  ['POST', '/lease'],
+  // Nothing is borrowed yet when the stop comes.
+  ['GET', '/credentials'],
+])(
+  'an account that is granted only after the user has stopped the agent is given back: %s %s',
+  async (...late) => {
+    const { session, agent } = await openChat();
+    const granted = Promise.withResolvers<void>();
+    let isAsked = false;
+    stand.disturb = async ({ method, path }) => {
+      if (method !== late[0] || !path.endsWith(late[1])) return undefined;
+      isAsked = true;
+      await granted.promise;
+      return undefined;
+    };
+    const sending = agent.sendMessage(session, 'Look at the search');
+    await expect.poll(() => isAsked).toBe(true);
+    const stopping = agent.stop();
+    // A return that does not wait has reached the service by then.
+    await new Promise(resolve => setTimeout(resolve, 300));
+    granted.resolve();
+    await Promise.all([sending, stopping]);
+    const leases = () => stand.requests.filter(request => request.endsWith('/lease'));
+    await expect.poll(() => leases().at(-1)).toMatch(/^DELETE/);
+    await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+  },
+);
 
 test('an account that could not be given back before the page went away is given back by the next one', async () => {
   const plan = newPlan(1);

@@ -1,5 +1,5 @@
 // What becomes of work on an engine while its page is apart from it, and when several pages want the same.
-import type { CredentialRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { BatchRunRecord, CredentialRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveCredentialAction } from '../projects/credentials.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
@@ -151,11 +151,15 @@ test('what the user stops before the engine has it never begins there', async ()
   const sending = agent.sendMessage(session, 'Look at the search');
   await expect.poll(() => asked('/engine/session')).toHaveLength(1);
   await agent.stop();
-  opened.resolve(undefined);
+  // Whoever has stopped it does not wait for an engine that is silent.
   await sending;
-  expect([agent.isRunning, asked('/message')]).toEqual([false, []]);
-  stand.disturb = () => undefined;
-  await agent.sendMessage(session, 'Look at the search');
+  expect([agent.isRunning, stand.sharedAccounts.leased]).toEqual([false, []]);
+  const next = agent.sendMessage(session, 'Look at the search');
+  stand.engine.stepMs = 100;
+  opened.resolve(undefined);
+  await expect.poll(() => asked('/message')).toHaveLength(1);
+  expect(stand.sharedAccounts.leased).toHaveLength(1);
+  await next;
   expect(asked('/message')).toHaveLength(1);
 });
 
@@ -227,7 +231,10 @@ test('a batch that begins with its page runs once, without the plans that cannot
   await appStore.set(loadProjectTestPlansAction, plan.projectId);
   resumeRemoteWork();
   startBatch(plan.projectId, [local.id, 'waiting', plan.id], 'sequential');
-  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('completed');
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe('partial');
+  // Whoever reads of it later must not take it for a whole one.
+  const records = () => stand.records.all<BatchRunRecord>('batch-runs');
+  await expect.poll(records).toMatchObject([{ status: 'partial', planCount: 3 }]);
   const { batchRunId, entries } = appStore.get(batchRunAtom)!;
   expect(entries).toMatchObject([
     { testPlanId: plan.id, status: 'passed' },
@@ -241,8 +248,16 @@ test('a batch that begins with its page runs once, without the plans that cannot
   expect(appStore.get(batchMemoryAtom)).toEqual({ 'last plan': 'Buy a lamp' });
   await new Promise(resolve => setTimeout(resolve, 700));
   expect(asked('/batch-run')).toHaveLength(1);
-  const runs = stand.records.all<TestPlanV2Run>('test-plan-runs');
-  expect(runs.map(run => run.batchRunId)).toEqual([batchRunId]);
+  // Teammates see the same, although the engine knows of one plan only.
+  const runs = stand.records
+    .all<TestPlanV2Run>('test-plan-runs')
+    .filter(run => run.batchRunId === batchRunId);
+  expect(runs.toSorted((a, b) => a.batchSeq! - b.batchSeq!)).toMatchObject(
+    entries.map(({ testPlanId, status, failure }, batchSeq) => ({
+      ...{ testPlanId, status, batchSeq },
+      ...(failure && { errorMessage: failure }),
+    })),
+  );
 });
 
 test('a batch that breaks off frees its project', async () => {

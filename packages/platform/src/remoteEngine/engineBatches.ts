@@ -13,13 +13,14 @@ import { chatActivityOf, IDLE } from '../chats/turns/chatActivity.ts';
 import { defaultProjectSessionConfig } from '../projects/chatSessionConfig.ts';
 import { chatRepo } from '../records/index.ts';
 import type { RunPlans } from '../runs/batches.ts';
+import { storeBatch } from '../runs/batchRecords.ts';
 import { followRunner } from '../runs/followRunner.ts';
 import { latestRunOf, showRunAction } from '../runs/latestRuns.ts';
 import { learnFromRun } from '../runs/learnedValues.ts';
 import { type PreparedRun, preparePlanRun, returnToEarlierChat } from '../runs/planChats.ts';
 import { outcomesOf, readBatch } from '../runs/readBatch.ts';
 import { noteChildRunner } from '../runs/runnerRegistry.ts';
-import { endAbandonedRun, endLostRun } from '../runs/runsUnderWay.ts';
+import { endAbandonedRun, endLostRun, isRunHeld, storeRun } from '../runs/runsUnderWay.ts';
 import {
   type ActiveBatchRun,
   type BatchEntry,
@@ -87,9 +88,10 @@ export async function runBatchOnEngine(
       const planSessions = prepared.map(({ plan, session: { id } }) => ({ id, testPlanId: plan.id }));
       const plans = prepared.map(({ plan }) => plan);
       await runtime.startBatchRun(session, { batchRunId, mode, plans, planSessions });
+      void recordRefused(batch, sessionId);
     }
     result = await runtime.end();
-    return result ?? { status: 'cancelled', planResults: [] };
+    return result ? await countRefused(batch, result) : { status: 'cancelled', planResults: [] };
   } finally {
     signal.removeEventListener('abort', stop);
     for (const { testPlanId } of entries) setRunPhase(testPlanId, 'idle');
@@ -106,6 +108,32 @@ export async function runBatchOnEngine(
       followPlan(sessionId, { type: 'batch:plan-completed', planSeq, ...outcome }, tell);
     }
   }
+}
+
+/** Teammates read only what is stored, and this page may be gone before the batch ends. Never fails. */
+async function recordRefused({ batchRunId, projectId }: ActiveBatchRun, sessionId: string): Promise<void> {
+  const { entries = [] } = appStore.get(batchRunAtom) ?? {};
+  const now = Date.now();
+  const runs = entries.flatMap(({ testPlanId, failure }, batchSeq): TestPlanV2Run[] => {
+    if (!failure) return [];
+    const ids = { id: newId('run'), testPlanId, projectId, sessionId: sessionOfPlan(sessionId, batchSeq) };
+    const end = { status: 'error', terminationReason: 'error', errorMessage: failure } as const;
+    const times = { createdAt: now, updatedAt: now, endedAt: now };
+    return [{ ...ids, ...end, ...times, batchRunId, batchSeq, origin: 'web', stepResults: [] }];
+  });
+  await Promise.all(runs.map(storeRun)).catch((error: unknown) =>
+    console.warn('[remoteEngine] A batch does not tell teammates which plans could not start:', error),
+  );
+}
+
+/** The engine has written down only what it got. Without the others the batch would look like one that has passed. Never fails. */
+async function countRefused(batch: ActiveBatchRun, result: BatchRunResult): Promise<BatchRunResult> {
+  if (!appStore.get(batchRunAtom)?.entries.some(({ failure }) => failure)) return result;
+  const status = result.status === 'completed' ? 'partial' : result.status;
+  await storeBatch({ ...batch, status }, isRunHeld).catch((error: unknown) =>
+    console.warn('[remoteEngine] The record of a batch lacks the plans that could not start:', error),
+  );
+  return { ...result, status };
 }
 
 /**

@@ -18,6 +18,7 @@ import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
 import { toastsAtom } from '../state/toasts.ts';
 import {
+  ADDRESS,
   afterEvents,
   endEngineStage,
   idsOf,
@@ -29,6 +30,7 @@ import {
   times,
   works,
 } from './engineStage.fixture.ts';
+import { WebAgentRuntime } from './webAgentRuntime.ts';
 
 const told = vi.spyOn(notificationService, 'showTestRunComplete');
 
@@ -249,6 +251,18 @@ test('a message to an engine that has started anew reaches it, with the chat unt
   expect(works).toHaveLength(2);
   const { messages } = works[1]!.request as { messages: { id: string }[] };
   expect(idsOf(messages)).toEqual(idsOf(saidBy(works[0]!)));
+});
+
+test('an engine that has forgotten a chat overnight has broken nothing off', async () => {
+  const { session, agent } = await openChat();
+  await agent.sendMessage(session, 'Look at the search');
+  stand.engine.sessions.clear();
+  const nextMorning = new WebAgentRuntime(session.id, ADDRESS);
+  const errors: string[] = [];
+  nextMorning.on('session:error', ({ error }) => errors.push(error));
+  await nextMorning.sendMessage(session, 'Look once more');
+  expect(errors).toEqual([]);
+  expect((await chatRepo.listMessages(session.id)).at(-1)?.text).toContain('The search works.');
 });
 
 test('a message is sent once, although the clock of the engine is behind', async () => {

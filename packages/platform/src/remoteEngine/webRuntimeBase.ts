@@ -1,6 +1,6 @@
 // One chat whose agent works on an engine elsewhere. What the engine tells reaches the screens as the events of an agent in
 // this page would.
-import { within } from '@zorvanta/engine-core';
+import { unlessAborted, within } from '@zorvanta/engine-core';
 import {
   type ChatMessage,
   type ChatSession,
@@ -56,8 +56,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   #sending: Promise<unknown> = Promise.resolve();
   /** So many messages wait for the end of their turns. */
   #waiting = 0;
-  /** Whoever has waited sees by it whether the user has stopped everything meanwhile. */
-  #stops = 0;
+  /** For whatever waits until the user stops everything. */
+  #stopping = new AbortController();
   /** The user has stopped it, and the engine does not know yet. */
   #owesStop = false;
   /** What the engine goes by. */
@@ -97,7 +97,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     const { engineSessionId: id, projectId, credentialLeaseId } = session;
     if (credentialLeaseId) this.lease.adopt({ id: credentialLeaseId, projectId });
     if (!id) return void this.lease.release('reattach-no-engine-session');
-    if (session.status === 'running') this.resumeTurn();
+    const wasRunning = session.status === 'running';
+    if (wasRunning) this.resumeTurn();
     // Without an answer the socket finds out whether the engine comes back.
     const response = await this.#client.send('GET', `/${id}`).catch(() => undefined);
     const { userId, running } = response?.ok ? await response.json() : {};
@@ -106,7 +107,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     if (isForeign) {
       logEngine(this.sessionId, 'warn', 'engine_session_user_mismatch', { engineSessionId: id });
     }
-    if (response?.status === 404 || isForeign) return this.#lose('gone', id);
+    // What the user has just asked for is not lost with it.
+    if (response?.status === 404 || isForeign) return this.#lose('gone', id, wasRunning);
     if (running) this.resumeTurn();
     await within(ATTACHING_PATIENCE_MS, this.#follow(id, projectId).caughtUp);
     // That page may have gone away before it could do it.
@@ -150,12 +152,13 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     body: object,
     mayRepeat: boolean,
   ): Promise<Response | undefined> {
-    const stops = this.#stops;
+    const { signal } = this.#stopping;
     this.#owesStop = false;
     try {
       for (let isLast = !mayRepeat; ; isLast = true) {
-        const engine = await this.#open(session);
-        if (stops !== this.#stops) return undefined;
+        // What it borrows after a stop, nobody else would give back.
+        const open = () => this.#open(session).finally(() => this.#giveAccountsBack());
+        const engine = await unlessAborted(signal, open);
         const sending = engine.send('POST', path, body);
         this.#sending = sending.catch(() => {});
         const wasTaken = this.isTaken;
@@ -169,7 +172,7 @@ export abstract class WebRuntimeBase extends RemoteTurns {
       }
     } catch (error) {
       // Whatever fails after a stop fails because of it.
-      if (stops !== this.#stops) return undefined;
+      if (signal.aborted) return undefined;
       throw error;
     }
   }
@@ -187,8 +190,9 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
   async #open(session: ChatSession, before?: number): Promise<EngineSession> {
     await this.attach();
-    const isNew = !this.engine;
-    if (isNew) {
+    // One that a stopped message has asked for may have lost its accounts since.
+    const isNew = !this.engine && !this.#opening;
+    if (!this.engine) {
       this.#opening ??= this.#create(session, before).finally(() => {
         this.#opening = undefined;
       });
@@ -375,7 +379,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
 
   /** Resolves when nothing of it works any more, or the user knows that it may. */
   async stop(_reason?: string): Promise<void> {
-    this.#stops++;
+    this.#stopping.abort();
+    this.#stopping = new AbortController();
     await within(SENDING_PATIENCE_MS, this.#sending);
     const { sessionId, engine } = this;
     this.#owesStop = engine !== undefined && !(await engine.stopWork());
@@ -400,9 +405,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
 
   // ---- When the engine has lost the session
 
-  async #lose(loss: EngineLoss, id: string): Promise<void> {
+  async #lose(loss: EngineLoss, id: string, wasRunning = this.isRunning): Promise<void> {
     this.#dropEngine();
-    const wasRunning = this.isRunning;
     logEngine(this.sessionId, 'warn', 'engine_session_gone', { engineSessionId: id, loss, wasRunning });
     void this.lease.release(`engine-session-${loss}`);
     // The record may know how the work has ended, and that is worth more than the news of a loss.

@@ -159,17 +159,22 @@ test.each(['sequential', 'parallel'] as const)(
   },
 );
 
-test('a batch whose window has gone tells which plans never ran', async () => {
-  const { projectId, ids } = await newPlans('Pay', 'Ship', 'Return');
+test('a batch whose window has gone tells how its plans ended, and which never ran', async () => {
+  const { projectId, ids } = await newPlans('Pay', 'Ship', 'Refund', 'Return');
   const entries = ids.map((testPlanId, place) => ({
     ...{ testPlanId, testPlanTitle: '' },
-    status: (['passed', 'running', 'pending'] as const)[place]!,
+    status: (['passed', 'running', 'running', 'pending'] as const)[place]!,
   }));
   const about = { batchRunId: 'batch-gone', projectId, mode: 'sequential', startedAt: 1 } as const;
+  // The window went before it had heard of this end.
+  await getPlatform().data.testPlanRuns.upsert({
+    ...{ id: 'ended', projectId, testPlanId: ids[2]!, sessionId: '', batchRunId: about.batchRunId },
+    ...{ status: 'passed', createdAt: 1, updatedAt: 1 },
+  });
   appStore.set(batchRunAtom, { ...about, entries, status: 'running' });
   takeOverBatch();
   await whenEnded();
-  expect(statuses()).toEqual(['passed', 'error', 'cancelled']);
+  expect(statuses()).toEqual(['passed', 'error', 'passed', 'cancelled']);
   expect(runners).toEqual([]);
 });
 

@@ -90,11 +90,26 @@ export function takeOverBatch(): void {
     await pause(NEWS_MS);
     const batch = appStore.get(batchRunAtom);
     if (batch?.status !== 'running' || batch.batchRunId !== batchRunId) return;
-    const ended = isElsewhere ? execute(batch, stopping.signal) : free(batch, 'error');
+    const ended = isElsewhere ? execute(batch, stopping.signal) : breakOff(batch);
     underWay = { batchRunId, stopping, ended };
     await ended;
   };
   void holdWork(batchRunId, takeOver, () => stopping.abort());
+}
+
+/** Never fails. The window may have gone between the end of a run and the news of it. */
+async function breakOff(batch: ActiveBatchRun): Promise<void> {
+  for (const [place, { testPlanId, status }] of batch.entries.entries()) {
+    if (status !== 'running') continue;
+    const runs = await getPlatform()
+      .data.testPlanRuns.list({ testPlanId })
+      .catch(() => []);
+    const run = runs.find(({ batchRunId }) => batchRunId === batch.batchRunId);
+    if (run && run.status !== 'running') {
+      changeEntry(place, { status: run.status, runId: run.id, verdict: runVerdict(run) });
+    }
+  }
+  await free(batch, 'error');
 }
 
 /** Resolves when nothing of it runs any more, whichever window has it. */

@@ -1,7 +1,10 @@
-// What a plan's runs come to, for lists of hundreds of plans: two records a plan, read when somebody looks at it.
-import { isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+// What a plan's runs come to, for lists of hundreds of plans: a few records a plan, read when somebody looks at it.
+import { areInOnePlace, canSettle, resolveSavedPlanInitialUrl } from '@zorvanta/engine-core';
+import { hasPassed, isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, type Getter, type Setter } from 'jotai';
 import { getWebClient } from '../bridge/webClient.ts';
+import { projectByIdAtom } from '../projects/projects.ts';
+import { testPlansAtom } from '../projects/testPlans.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { atomPerKey } from '../state/atomPerKey.ts';
@@ -11,13 +14,41 @@ import { withReasonsOfBlocks } from './oldBlocks.ts';
 export interface LastVerdict {
   /** Without its messages. */
   newest?: TestPlanV2Run;
-  /** The last run that says something of the app under test: those after it may have been stopped. */
-  judged?: TestPlanV2Run;
+  /** In each place and size the last run that says something of the app under test, in any order. */
+  judged?: readonly TestPlanV2Run[];
   /** In milliseconds. */
   readAt?: number;
 }
 
 export const lastVerdictOf = atomPerKey((_testPlanId: string) => atom<LastVerdict>({}));
+
+/** Where the application begins that the plan tests by itself. */
+const ownUrlOf = (get: Getter, { testPlanId, projectId }: TestPlanV2Run): string | undefined => {
+  const plan = get(testPlansAtom)[projectId]?.find(({ id }) => id === testPlanId);
+  const appUrl = get(projectByIdAtom)(projectId)?.defaultUrl ?? undefined;
+  return (plan && resolveSavedPlanInitialUrl(appUrl, plan)) || appUrl;
+};
+
+/** The latest failure that nothing has settled since: not a run that was stopped, nor a pass on staging. */
+export const standingFailureOf = atomPerKey((testPlanId: string) =>
+  atom((get): TestPlanV2Run | undefined => {
+    const { judged = [] } = get(lastVerdictOf(testPlanId));
+    const isSettled = (failure: TestPlanV2Run) =>
+      judged.some(
+        run =>
+          hasPassed(runVerdict(run)) &&
+          run.createdAt > failure.createdAt &&
+          canSettle(run, failure, ownUrlOf(get, failure)),
+      );
+    return judged
+      .filter(run => runVerdict(run) === 'fail' && !isSettled(run))
+      .toSorted((one, other) => other.createdAt - one.createdAt)[0];
+  }),
+);
+
+/** Where a run was, if not in the plan's own place: what has failed on staging is not broken for everybody. */
+export const foreignHostOf = (run: TestPlanV2Run): string | undefined =>
+  areInOnePlace(run.place, ownUrlOf(appStore.get, run)) ? undefined : URL.parse(run.place ?? '')?.host;
 
 /** Enough to come to a verdict behind a row of runs that had none. */
 const READ_AT_ONCE = 50;
@@ -65,8 +96,11 @@ export function noteVerdict(get: Getter, set: Setter, { messages: _, ...run }: T
   const known = get(lastVerdictOf(run.testPlanId));
   const isNews = (before?: TestPlanV2Run) => !before || !isOlder(run, before);
   const newest = isNews(known.newest) ? run : known.newest;
-  const judged = isDecisive(runVerdict(run)) && isNews(known.judged) ? run : known.judged;
-  if (newest === run || judged === run) set(lastVerdictOf(run.testPlanId), { ...known, newest, judged });
+  const { judged: before = [] } = known;
+  const sameThere = before.filter(other => canSettle(run, other, other.place));
+  const isJudged = isDecisive(runVerdict(run)) && sameThere.every(isNews);
+  const judged = isJudged ? [...before.filter(other => !sameThere.includes(other)), run] : before;
+  if (newest === run || isJudged) set(lastVerdictOf(run.testPlanId), { ...known, newest, judged });
 }
 
 const isOlder = (a: TestPlanV2Run, b: TestPlanV2Run): boolean =>

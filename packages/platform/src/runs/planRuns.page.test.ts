@@ -9,13 +9,14 @@ import {
 } from '../chats/sending/chatDrafts.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
+import { projectsAtom } from '../projects/projects.ts';
 import { changeTestPlanAction, loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { toastsAtom } from '../state/toasts.ts';
 import { liveMessagesOf } from './followRunner.ts';
-import { lastVerdictOf, readLastVerdictAction } from './lastVerdicts.ts';
+import { foreignHostOf, lastVerdictOf, readLastVerdictAction, standingFailureOf } from './lastVerdicts.ts';
 import { latestRunOf, loadLatestRunAction } from './latestRuns.ts';
 import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
@@ -262,7 +263,8 @@ test('a list does not go on showing a pass when a run in another window has fail
   const { id } = await newPlan('Buy a lamp');
   await startPlanRun(id);
   await appStore.set(readLastVerdictAction, id);
-  const verdict = () => appStore.get(lastVerdictOf(id)).judged?.status;
+  const verdict = () =>
+    (appStore.get(standingFailureOf(id)) ?? appStore.get(lastVerdictOf(id)).newest)?.status;
   expect(verdict()).toBe('passed');
   const now = Date.now() + 1;
   const failed = { ...(await storedRuns(id))[0]!, id: 'elsewhere', createdAt: now, updatedAt: now };
@@ -270,4 +272,26 @@ test('a list does not go on showing a pass when a run in another window has fail
   const newValue = JSON.stringify([id, failed.id]);
   dispatchEvent(new StorageEvent('storage', { key: 'cache:endedRun', newValue }));
   await expect.poll(verdict).toBe('failed');
+});
+
+test.each([
+  ['failed on shop, passed on staging', 'shop'],
+  ['failed on shop in mobile, passed on shop', 'shop'],
+  ['failed on staging, passed on shop', undefined],
+  ['failed on shop, passed on shop', undefined],
+  ['passed on shop, failed on staging', 'staging'],
+])('a plan of the shop has %s: what still counts is its failure on %s', async (story, failsAt) => {
+  const { id, projectId } = await newPlan('Buy a lamp');
+  const about = { createdAt: 1, updatedAt: 1 };
+  appStore.set(projectsAtom, [{ ...about, id: projectId, name: 'Shop', defaultUrl: 'https://shop.test/' }]);
+  for (const [place, run] of story.split(', ').entries()) {
+    const [status, , host, , layout = 'big_laptop'] = run.split(' ');
+    const of = { id: `${id}-${place}`, testPlanId: id, projectId, sessionId: 's', status, layout };
+    const at = { place: `https://${host}.test`, createdAt: place + 1, updatedAt: place + 1 };
+    await getPlatform().data.testPlanRuns.upsert({ ...of, ...at } as TestPlanV2Run);
+  }
+  await appStore.set(readLastVerdictAction, id);
+  const failure = appStore.get(standingFailureOf(id));
+  expect(failure?.place).toBe(failsAt && `https://${failsAt}.test`);
+  expect(failure && foreignHostOf(failure)).toBe(failsAt === 'staging' ? 'staging.test' : undefined);
 });

@@ -1,7 +1,7 @@
-import { runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import type { TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { atomPerKey } from '../state/atomPerKey.ts';
-import { lastVerdictOf } from './lastVerdicts.ts';
+import { lastVerdictOf, standingFailureOf } from './lastVerdicts.ts';
 import { isRunLost } from './latestRuns.ts';
 import { type BatchEntry, batchRunAtom, startingTestPlanIdsAtom } from './whatRuns.ts';
 
@@ -21,14 +21,14 @@ export type PlanState = 'running' | BatchEntry | TestPlanV2Run;
 export const planStateOf = atomPerKey((testPlanId: string) =>
   atom((get): PlanState | undefined => {
     if (get(startingTestPlanIdsAtom).has(testPlanId)) return 'running';
-    const { newest, judged } = get(lastVerdictOf(testPlanId));
+    const { newest } = get(lastVerdictOf(testPlanId));
     const batch = get(batchRunAtom);
     const entry = get(batchEntriesAtom).get(testPlanId);
     if (entry && batch?.status === 'running' && !entry.runId) return entry;
     // A run that was stopped, or never began, mends nothing: what was broken before still is.
-    const isBroken = judged && runVerdict(judged) === 'fail';
+    const failure = get(standingFailureOf(testPlanId));
     const isRunningElsewhere = newest?.status === 'running' && !isRunLost(newest);
-    if (isBroken && !isRunningElsewhere) return judged;
+    if (failure && !isRunningElsewhere) return failure;
     const hasRunSince = newest && batch && newest.createdAt > batch.startedAt;
     return entry?.failure && !hasRunSince ? entry : newest;
   }),

@@ -52,7 +52,7 @@ const delays = new Map<string, number>();
 /** Of all runs of a plan the last one counts. By the clocks alone, an earlier pass of another machine may look newer. */
 async function beginAfterOthers({ id, testPlanId, createdAt }: TestPlanV2Run): Promise<void> {
   const [newest] = await getPlatform().data.testPlanRuns.list({ testPlanId, limit: '1' });
-  if (newest && newest.createdAt > Date.now()) delays.set(id, newest.createdAt + 1 - createdAt);
+  if (newest && newest.createdAt > createdAt) delays.set(id, newest.createdAt + 1 - createdAt);
 }
 
 function putLater(run: TestPlanV2Run): TestPlanV2Run {

@@ -7,6 +7,7 @@ import { authStateAtom, recordsOwnerAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import { AuthService } from './authService.ts';
 import { clearEngineSessionToken, getEngineSessionToken } from './engineSessionToken.ts';
+import { webAuthTokenStore } from './tokens.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -261,6 +262,34 @@ test('in a browser, the page follows whoever signs in and out there', async () =
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitUntil(() => status() === 'unauthenticated');
   expect(stand.accounts.renewals).toBe(0);
+});
+
+test('a tab whose user has signed in again in another one is signed in before its screens ask for anything', async () => {
+  vi.stubGlobal('desktopAPI', undefined);
+  const service = await start();
+  await vi.waitUntil(() => status() === 'unauthenticated');
+  const anna = stand.accounts.named('Anna');
+  const signIn = { ...signInAs('Anna'), user: anna, expiresAt: Date.now() + HOUR };
+  await webAuthTokenStore.setData(signIn);
+  window.dispatchEvent(new StorageEvent('storage'));
+  await vi.waitUntil(() => status() === 'authenticated');
+  expect((await createApiClient(SERVICE_URL, service).fetch('/api/users/me')).status).toBe(200);
+});
+
+test('a tab that goes away while it asks who is signed in signs no other tab out', async () => {
+  vi.stubGlobal('desktopAPI', undefined);
+  const answer = Promise.withResolvers<undefined>();
+  stand.disturb = () => answer.promise;
+  await start();
+  await vi.waitUntil(() => stand.requests.length === 1);
+  const anna = stand.accounts.named('Anna');
+  await webAuthTokenStore.setData({ ...signInAs('Anna'), user: anna, expiresAt: Date.now() + HOUR });
+  const shown = vi.spyOn(appStore, 'set');
+  answer.reject(new TypeError('Failed to fetch'));
+  await pass(MINUTE);
+  expect(shown.mock.calls.map(([, value]) => (value as { status?: string })?.status)).not.toContain(
+    'unauthenticated',
+  );
 });
 
 test('whoever is signed in in the browser stays so when the tokens of this page have ended', async () => {

@@ -9,6 +9,7 @@ import {
   type AuthState,
   authReadyAtom,
   authStateAtom,
+  hasAuthSessionAtom,
   recordsOwnerAtom,
 } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
@@ -90,7 +91,10 @@ export class AuthService implements SignInService, RequestAccount {
     else this.#show(getDesktopApi() ? 'unauthenticated' : 'unknown');
     if (stored && !isKnown) this.#confirm(stored, this.#begun).catch(() => {});
     this.#started.resolve();
-    if (!getDesktopApi()) void this.#followBrowser();
+    if (!getDesktopApi()) {
+      void this.#followBrowser();
+      window.addEventListener('storage', () => void this.#followTabs());
+    }
     window.addEventListener('online', () => this.#wake());
     document.addEventListener('visibilitychange', () => {
       if (document.visibilityState === 'visible') this.#wake();
@@ -381,9 +385,16 @@ export class AuthService implements SignInService, RequestAccount {
       if (!session) await this.#end();
       else if (session.user.id !== this.#signIn?.user.id) await this.#begin(withEnd(session, session));
     } catch {
-      // Nobody knows better than what is stored here.
-      if (!this.#signIn) this.#show('unauthenticated');
+      // Nobody knows better than what is stored here, by any tab: all of them show the same.
+      if (!this.#signIn && !(await this.#store.getData())) this.#show('unauthenticated');
     }
+  }
+
+  /** A tab in which the user signs in again next tells all screens, here as well, and what they ask for then needs a token. */
+  async #followTabs(): Promise<void> {
+    if (appStore.get(hasAuthSessionAtom)) return;
+    const stored = await this.#store.getData();
+    if (!this.#signIn && stored && stored.user.id === this.userId()) this.#resume(stored);
   }
 
   #show(status: AuthState['status'], error: AuthError | null = null): void {

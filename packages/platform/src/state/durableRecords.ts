@@ -1,4 +1,5 @@
 import { atom, type SetStateAction, type WritableAtom } from 'jotai';
+import { joinOtherWindows } from '../bridge/otherWindows.ts';
 import { requestToPromise } from '../records/connection.ts';
 import { runInStores } from '../records/database.ts';
 import { UnfinishedDatabase } from '../records/localDatabase.ts';
@@ -50,8 +51,7 @@ let otherWindows: BroadcastChannel | undefined;
 /** Brings the records back. To be called before the first screen. */
 export async function loadDurableRecords(): Promise<void> {
   otherWindows?.close();
-  otherWindows = new BroadcastChannel(UnfinishedDatabase.name);
-  otherWindows.onmessage = ({ data }: MessageEvent<StoredRecord>) => show(withOwn(data));
+  otherWindows = joinOtherWindows(UnfinishedDatabase.name, (record: StoredRecord) => show(withOwn(record)));
   // The user has been told; what they write from now on is kept all the same.
   const stored = await readDurableRecords().catch(() => []);
   appStore.set(recordsAtom, {});

@@ -1,6 +1,6 @@
 // What agents lay before the user. A new kind of card begins here. Its view goes into the table of the chat's screen,
 // which does not compile without it.
-import { type CheckpointMessageArgs, textOf } from '@zorvanta/engine-core';
+import { type CheckpointMessageArgs, cardsOf, findingsAsShown, textOf } from '@zorvanta/engine-core';
 import { AGENT_SUMMARY, type ChatMessage, isRecord, type JudgedRun, runTitle } from '@zorvanta/shared-types';
 
 /**
@@ -76,7 +76,9 @@ export function wordsOfCard(message: ChatMessage): string[] {
       text.replace(/^Test \w+\. /, '').split(AGENT_SUMMARY)[0]!,
     ];
   }
-  const { verdict, ...data } = isRecord(actionArgs?.data) ? actionArgs.data : {};
+  const [findings] = cardsOf([message], 'findings');
+  const shown: unknown = findings?.issueDecisions ? findingsAsShown(findings) : actionArgs?.data;
+  const { verdict, ...data } = isRecord(shown) ? shown : {};
   const lists = rulesOf(message)?.says ?? [];
   const parts = [verdict, ...lists.flatMap(list => data[list] ?? [])].filter(isRecord);
   return [text, ...parts.map(part => WORDS.map(word => textOf(part[word])).find(Boolean) ?? '')];

@@ -1,15 +1,14 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+import { joinOtherWindows } from '../../bridge/otherWindows.ts';
 import { updateIssueStatus } from '../../projects/issues.ts';
 import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { chatNotes } from './chatNotes.ts';
 
 /** The same card may stand in two windows, and its plan would be saved twice. */
-const otherWindows = globalThis.window && new BroadcastChannel('zorvanta-decisions');
-if (otherWindows) {
-  otherWindows.onmessage = ({ data: message }: MessageEvent<ChatMessage>) =>
-    chatNotes.emit('message:added', { sessionId: message.sessionId, message });
-}
+const otherWindows = joinOtherWindows('zorvanta-decisions', (message: ChatMessage) =>
+  chatNotes.emit('message:added', { sessionId: message.sessionId, message }),
+);
 
 /**
  * Writes what the user decided on a card onto its message, where the card and the agent read it. `change` gets the

@@ -42,4 +42,8 @@ test('files of the user and of the project go where agents elsewhere can read th
   ]);
   const unknown = copyNamedFiles(session, { text: 'Import {{other.csv}}', attachments });
   await expect(unknown).rejects.toThrow('Unknown file {{other.csv}}');
+
+  // To which browsers give no type
+  const settings = await storeChatAttachments(session.id, [new File(['TEST_USER=dana'], '.env')]);
+  expect(settings.attachments[0]?.category).toBe('text');
 });

@@ -50,15 +50,15 @@ async function storeFile(api: DesktopAPI, sessionId: string, file: File): Promis
 async function uploadFile(sessionId: string, file: File): Promise<AttachmentMeta> {
   const { name, size: sizeBytes } = file;
   const mimeType = file.type || 'application/octet-stream';
-  const dataBase64 = base64Of(new Uint8Array(await file.arrayBuffer()));
-  const json = { sessionId, fileName: name, mimeType, dataBase64 };
+  const data = new Uint8Array(await file.arrayBuffer());
+  const json = { sessionId, fileName: name, mimeType, dataBase64: base64Of(data) };
   const stored: Partial<AttachmentMeta> = await askWebService('/api/attachments/upload', {
     method: 'POST',
     json,
   });
   return {
     ...{ id: newId('att'), sessionId, originalName: name, mimeType, sizeBytes },
-    ...{ category: attachmentCategoryOf(mimeType), r2Key: '', r2Url: '', usedBy: [] },
+    ...{ category: attachmentCategoryOf(mimeType, data), r2Key: '', r2Url: '', usedBy: [] },
     ...stored,
   };
 }

@@ -1,4 +1,5 @@
 // Nothing here calls `openCloudCache`, which is for whoever needs the bare database.
+import { joinOtherWindows } from '../../bridge/otherWindows.ts';
 import { type DatabaseShape, requestToPromise } from '../connection.ts';
 import { deleteDatabase, openDatabase, runInStores } from '../database.ts';
 import { RecordStore } from '../recordStore.ts';
@@ -63,10 +64,9 @@ const knownSince = new Map<string, number>();
 /** By kind: when a window of this machine has last heard that the service has taken something. */
 const sentAt = new Map<string, number>();
 /** Lists are shown in all windows, so one that reads them too early would take back what another one shows. */
-const otherWindows = globalThis.window && new BroadcastChannel('zorvanta-sent');
-if (otherWindows) {
-  otherWindows.onmessage = ({ data }: MessageEvent<string>) => sentAt.set(data, performance.now());
-}
+const otherWindows = joinOtherWindows('zorvanta-sent', (entityPath: string) =>
+  sentAt.set(entityPath, performance.now()),
+);
 
 /** Whoever reads such records at this moment reads them again. */
 export function noteSent(entityPath: string): void {

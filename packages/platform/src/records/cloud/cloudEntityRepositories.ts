@@ -10,6 +10,7 @@ export function createEntityRepositories(
   apiClient: ApiClient,
   onQueueChange: () => void,
   shownRecord: ShownRecord = () => undefined,
+  onNews = () => {},
 ): EntityRepositories {
   const offline = <T extends { id: string }>(entityPath: EntityPath) =>
     new OfflineEntityAdapter(new CloudEntityAdapter<T>({ apiClient, entityPath }), {
@@ -17,6 +18,7 @@ export function createEntityRepositories(
       entityPath,
       onQueueChange,
       shownRecord,
+      onNews,
     });
   return {
     projects: offline('projects'),

@@ -1,6 +1,6 @@
 // Others go on with a record while a change of it waits. A change is what lies between two versions of the record, field by
 // field and item by item, and goes onto whatever they have made of the record meanwhile.
-import { isRecord, mergeLists, type PlanStep } from '@zorvanta/shared-types';
+import { isRecord, matchInOrder, mergeLists, type PlanStep } from '@zorvanta/shared-types';
 import type { StoredFields } from './recordChange.ts';
 
 export interface MergedChange {
@@ -121,33 +121,65 @@ function mergeItems(lists: Lists, isSet: boolean): unknown {
 /**
  * The list from which a change was made, with as much of the change as others have in theirs, in whatever order: it has arrived,
  * and they have gone on from it. Only for what was sent: two people may also add the same without knowing of each other.
+ * `wanted` is what the user has made of the list since.
  */
-export function withArrived(before: unknown, sent: unknown, theirs: unknown): unknown {
-  const lists = [before ?? [], sent ?? [], theirs ?? []];
-  if (!lists.every(Array.isArray)) return before;
-  const [base, own, others] = lists as [unknown[], unknown[], unknown[]];
-  const [inBase, inOwn, inOthers] = [base, own, others].map(countedIn);
-  const arrived = ownPart(own, item => inBase!(item) || inOthers!(item));
-  const unheard = ownPart(base, item => inOwn!(item) || !inOthers!(item));
-  return mergeLists({ base: unheard, mine: base, theirs: arrived }, contentOf) ?? before;
+export function withArrived(before: unknown, sent: unknown, theirs: unknown, wanted = sent): unknown {
+  const lists = [before ?? [], sent ?? [], theirs ?? [], wanted ?? []];
+  // What is as it was tells that nothing has arrived.
+  if (!lists.every(Array.isArray) || contentOf(before) === contentOf(theirs)) return before;
+  const [base, changed, others, latest] = lists.map(counted) as [Counted[], Counted[], Counted[], Counted[]];
+  const own = inOrderOf(others, base, changed);
+  const stayed = matchInOrder(base.map(keyOf), own.map(keyOf));
+  const known: Counted[] = [];
+  let [b, o] = [0, 0];
+  for (const place of [...stayed.keys(), base.length]) {
+    const end = stayed.get(place) ?? own.length;
+    const added = own.slice(o, end);
+    const isThere = (item: Counted) => has(base, item) || has(others, item);
+    const missing = added.findIndex(item => !isThere(item));
+    // What stood there is gone because of this change where its new wording is there, or where the user puts it back by now.
+    // Otherwise others may have reworded it, too.
+    const isGone = (item: Counted) =>
+      !has(others, item) && (added.length > 0 ? missing < 0 : has(latest, item));
+    const left = base.slice(b, place).filter(item => !has(own, item) && !isGone(item));
+    const arrived = added.filter(isThere).toSpliced(Math.max(missing, 0), 0, ...left);
+    known.push(...arrived, ...base.slice(place, place + 1));
+    [b, o] = [place + 1, end + 1];
+  }
+  return known.map(({ item }) => item);
+}
+
+/** `changed`, with what was there before in its old order unless others have it in the new one. */
+function inOrderOf(others: Counted[], base: Counted[], changed: Counted[]): Counted[] {
+  const before = base.filter(item => has(changed, item));
+  const after = changed.filter(item => has(base, item));
+  const shared = (items: Counted[]) => matchInOrder(items.map(keyOf), others.map(keyOf)).size;
+  if (shared(after) > shared(before)) return changed;
+  const old = before.values();
+  return changed.map(item => (has(base, item) ? old.next().value! : item));
 }
 
 /** The third of several that read the same is there when a list has three of them. */
-type Counted = [key: string, count: number];
+interface Counted {
+  item: unknown;
+  key: string;
+  count: number;
+}
 
-const ownPart = (items: unknown[], isKept: (item: Counted) => boolean): unknown[] => {
+function counted(items: unknown[]): Counted[] {
   const counts = new Map<string, number>();
-  return items.filter(item => {
+  return items.map(item => {
     const key = contentOf(item);
-    counts.set(key, (counts.get(key) ?? 0) + 1);
-    return isKept([key, counts.get(key)!]);
+    const count = (counts.get(key) ?? 0) + 1;
+    counts.set(key, count);
+    return { item, key, count };
   });
-};
+}
 
-const countedIn = (items: unknown[]) => {
-  const keys = items.map(contentOf);
-  return ([key, count]: Counted): boolean => keys.filter(each => each === key).length >= count;
-};
+const keyOf = ({ key }: Counted): string => key;
+
+const has = (list: readonly Counted[], { key, count }: Counted): boolean =>
+  list.some(item => item.key === key && item.count === count);
 
 /** Neighbours that were both reworded, each by somebody else. */
 function mergeByPlace({ base, mine, theirs }: Lists): unknown[] | undefined {

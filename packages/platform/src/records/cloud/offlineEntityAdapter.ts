@@ -36,6 +36,8 @@ export interface OfflineOptions {
   entityPath: EntityPath;
   onQueueChange: () => void;
   shownRecord: ShownRecord;
+  /** The screens show a record otherwise than it became when others' changes of it and the user's came together. */
+  onNews: () => void;
 }
 
 /**
@@ -49,16 +51,18 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
   readonly #entityPath: EntityPath;
   readonly #onQueueChange: () => void;
   readonly #shownRecord: ShownRecord;
+  readonly #onNews: () => void;
 
   constructor(
     inner: CloudEntityAdapter<T>,
-    { apiClient, entityPath, onQueueChange, shownRecord }: OfflineOptions,
+    { apiClient, entityPath, onQueueChange, shownRecord, onNews }: OfflineOptions,
   ) {
     this.#inner = inner;
     this.#apiClient = apiClient;
     this.#entityPath = entityPath;
     this.#onQueueChange = onQueueChange;
     this.#shownRecord = shownRecord;
+    this.#onNews = onNews;
   }
 
   // ---- Reading
@@ -228,12 +232,21 @@ export class OfflineEntityAdapter<T extends { id: string }> implements EntityRep
     const slow = setTimeout(this.#onQueueChange, OFFLINE_WRITE_TIMEOUT_MS);
     try {
       for (const entity of entities) await sendChanges(this.#apiClient, entity);
+      const news = await Promise.all(entities.map(({ entityId }) => this.#isShownOtherwise(entityId)));
+      if (news.includes(true)) this.#onNews();
     } catch (error) {
       console.warn('[sync] A change waits for the next attempt:', error);
     } finally {
       clearTimeout(slow);
       this.#onQueueChange();
     }
+  }
+
+  async #isShownOtherwise(id: string): Promise<boolean> {
+    const shown = this.#shownRecord(this.#entityPath, id);
+    const known = shown && ((await this.#knownHere(id)) as StoredFields | null);
+    if (!shown || !known) return false;
+    return changedFields(shown, known).some(field => isPeoplesField(this.#entityPath, field));
   }
 
   #entity(id: string): Entity {

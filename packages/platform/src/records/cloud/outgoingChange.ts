@@ -106,7 +106,8 @@ export function knownBase(
       );
       if (isThere) return [[field, newest[field]]];
       if (!base || !Array.isArray(newest[field])) return [];
-      const follow = (before: unknown, value: unknown) => withArrived(before, value, newest[field]);
+      const follow = (before: unknown, value: unknown) =>
+        withArrived(before, value, newest[field], payload?.[field]);
       return [[field, values.reduce(follow, base[field])]];
     }),
   );
@@ -138,14 +139,18 @@ function withOriginals(value: unknown, mended: unknown, original: unknown): unkn
   return value.map(item => original[mended.indexOf(item)] ?? item);
 }
 
-/** Whoever has gone on with a plan since it was deleted here would lose their work. */
+/** Whoever has gone on with a record since it was deleted here would lose their work. */
 export async function isDeletionOvertaken(apiClient: ApiClient, change: RecordChange): Promise<boolean> {
-  const { entityPath, entityId, base } = change;
-  if (!base || entityPath !== 'test-plans') return false;
+  const { entityPath, entityId, base, replaces = [] } = change;
+  if (!['test-plans', 'memory', 'credentials'].includes(entityPath)) return false;
+  // Nobody knows what the user has seen of it.
+  if (!base && replaces.length === 0) return false;
   const newest = await readEntity<StoredFields>(apiClient, entityPath, entityId);
   if (!newest) return false;
   const payload = wholeRecord(entityPath, newest);
-  if (!hasNewContent({ ...change, base: knownBase(change, payload) as StoredFields, payload })) return false;
-  await tellOvertaken({ entityPath, base, changed: null });
-  return true;
+  const isGoneOnWith = base
+    ? hasNewContent({ ...change, base: knownBase(change, payload) as StoredFields, payload })
+    : !replaces.includes(newest.updatedAt);
+  if (isGoneOnWith) await tellOvertaken({ entityPath, base: base ?? payload, changed: null });
+  return isGoneOnWith;
 }

@@ -35,6 +35,7 @@ let stand: StandService;
 let data: EntityRepositories;
 /** On the screen. */
 let shown: object | undefined;
+const onNews = vi.fn();
 let stopDrain = () => {};
 /** As another window does. */
 let startDrain = () => {};
@@ -51,7 +52,7 @@ beforeEach(async () => {
   });
   shown = undefined;
   const shownRecord = () => shown as ReturnType<ShownRecord>;
-  data = createEntityRepositories(apiClient, () => {}, shownRecord);
+  data = createEntityRepositories(apiClient, () => {}, shownRecord, onNews);
   startDrain = () => {
     const nothing = () => {};
     const hooks = { onQueueChange: nothing, onStateChange: nothing, onDrained: nothing };
@@ -167,23 +168,56 @@ test('a window that still shows an old record changes only what its user changes
   }
 });
 
-test('steps that both have rewritten stay as the service has them, and the user hears of theirs', async () => {
-  const overtaken: OvertakenChange[] = [];
-  const stopListening = onOvertakenChange(change => void overtaken.push(change));
+test.each([
+  ['rewritten', ['Put two lamps into the cart']],
+  ['taken out', []],
+])(
+  'a step that one has %s in vain and others have rewritten stays as the service has it, once, and the user hears of theirs',
+  async (_, own) => {
+    const overtaken: OvertakenChange[] = [];
+    const stopListening = onOvertakenChange(change => void overtaken.push(change));
+    await data.testPlans.list({ projectId: 'p1' });
+    goAway();
+    const [first, second] = PLAN.steps as [PlanStep, PlanStep];
+    const steps = [first, ...own.map(step)];
+    await data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', steps }));
+    // Nobody knows whether an attempt has arrived.
+    await expect.poll(async () => (await listSyncEntries())[0]?.lastError).toContain('maintenance');
+    annaPuts('test-plans', { ...PLAN, steps: [first, step('Put a lamp and a bulb into the cart')] });
+    await comeBack();
+    stopListening();
+    expect(storedPlan()?.title).toBe('Mine');
+    expect(textsOf(storedPlan())).toEqual(['Open the shop', 'Put a lamp and a bulb into the cart']);
+    expect(overtaken).toMatchObject([{ base: { steps: [first, second] }, changed: { steps } }]);
+  },
+);
+
+test('steps that were put in another order while the service was away stand in that order', async () => {
   await data.testPlans.list({ projectId: 'p1' });
   goAway();
-  const [first, second] = PLAN.steps as [PlanStep, PlanStep];
-  const edit = (steps: PlanStep[]) =>
-    data.testPlans.change('plan', plan => ({ ...plan, title: 'Mine', steps }));
-  await edit([first, step('Put two lamps into the cart')]);
-  annaPuts('test-plans', { ...PLAN, steps: [first, step('Put a lamp and a bulb into the cart')] });
+  await data.testPlans.change('plan', plan => ({ ...plan, steps: plan.steps.toReversed() }));
+  await expect.poll(async () => (await listSyncEntries())[0]?.lastError).toContain('maintenance');
+  annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
   await comeBack();
-  stopListening();
-  expect(storedPlan()?.title).toBe('Mine');
-  expect(textsOf(storedPlan())?.[1]).toBe('Put a lamp and a bulb into the cart');
-  expect(overtaken).toMatchObject([
-    { base: { steps: [first, second] }, changed: { steps: [first, step('Put two lamps into the cart')] } },
-  ]);
+  expect(storedPlan()).toMatchObject({ steps: PLAN.steps.toReversed(), labels: ['hers'] });
+});
+
+test('a label that is put back while nobody knows whether its removal has arrived stays', async () => {
+  annaPuts('test-plans', { ...PLAN, labels: ['nightly', 'smoke'] });
+  await data.testPlans.list({ projectId: 'p1' });
+  const { afterAnswer } = stand;
+  stand.afterAnswer = ({ method }) => {
+    if (method === 'GET') return;
+    goAway();
+    throw new TypeError('Failed to fetch');
+  };
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['nightly'] }));
+  await expect.poll(async () => (await listSyncEntries())[0]?.lastError).toBeTruthy();
+  stand.afterAnswer = afterAnswer;
+  await data.testPlans.change('plan', plan => ({ ...plan, labels: ['nightly', 'smoke'] }));
+  annaPuts('test-plans', { ...storedPlan()!, labels: [] });
+  await comeBack();
+  expect(storedPlan()?.labels).toEqual(['smoke']);
 });
 
 test('a list that is on its way while the service takes a change shows what became of it', async () => {
@@ -292,6 +326,18 @@ test('a plan that was deleted offline stays when somebody has gone on with it, a
   annaPuts('test-plans', { ...PLAN, id: 'other', chatSessionId: 'chat' });
   await comeBack();
   expect(stand.records.all<TestPlanRecord>('test-plans').map(({ id }) => id)).toEqual(['plan']);
+});
+
+test('a note that was deleted offline stays when somebody has written it anew, and goes otherwise', async () => {
+  const note = (id: string) => ({ ...times, id, projectId: 'p1', text: 'Closed on Sundays' });
+  for (const id of ['kept', 'gone']) annaPuts('memory', note(id));
+  await data.memory.list({ projectId: 'p1' });
+  await expect.poll(() => readRecords(CloudCacheDatabase, 'memory')).toHaveLength(2);
+  goAway();
+  for (const id of ['kept', 'gone']) await data.memory.delete(id);
+  annaPuts('memory', { ...note('kept'), text: 'Open on Sundays' });
+  await comeBack();
+  expect(stand.records.all('memory')).toMatchObject([{ id: 'kept', text: 'Open on Sundays' }]);
 });
 
 test('an issue that was deleted elsewhere does not return when the service is away', async () => {
@@ -876,6 +922,22 @@ test('what the service stores long after newer versions takes nothing back', asy
   await expect.poll(looks, { timeout: 5000 }).toBeGreaterThan(before + 1);
   annaPuts('test-plans', late);
   await expect.poll(storedPlan, { timeout: 10_000 }).toMatchObject({ title: 'Mine', labels: ['hers'] });
+});
+
+test('the screens hear when a change has met what others have done, and only then', async () => {
+  await data.testPlans.list({ projectId: 'p1' });
+  const addStep = async (text: string) => {
+    const change = (plan: TestPlanRecord) => ({ ...plan, steps: [...plan.steps, step(text)] });
+    shown = (await data.testPlans.change('plan', change)) ?? undefined;
+    await settled();
+    await nothingIsSent();
+  };
+  onNews.mockClear();
+  await addStep('Pay');
+  expect(onNews).not.toHaveBeenCalled();
+  annaPuts('test-plans', { ...storedPlan()!, steps: [step('Log in'), ...storedPlan()!.steps] });
+  await addStep('Log out');
+  await expect.poll(() => onNews.mock.calls).toHaveLength(1);
 });
 
 test('what the service refuses is shown as the service has it, and new records stay', async () => {
