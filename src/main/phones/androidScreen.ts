@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ScreenElement } from '@zorvanta/engine-core';
+import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
 import { type Adb, PhoneUnreachableError } from './adb.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 
@@ -74,7 +74,35 @@ export function viewsIn(dump: string): View[] {
   });
 }
 
-const elementsIn = (dump: string): ScreenElement[] => viewsIn(dump).flatMap(view => readElement(view) ?? []);
+function elementsIn(dump: string): ScreenElement[] {
+  const elements = viewsIn(dump).flatMap(view => readElement(view) ?? []);
+  return elements.map(element => {
+    const { text, label, checked, selected, clickable } = element;
+    const isState = checked !== undefined || (selected && clickable);
+    return isState && !text && !label ? { ...element, label: wordsInRow(element, elements) } : element;
+  });
+}
+
+/** A switch or a box mostly stands beside its words, and a tab around them. Nothing else tells it from the others. */
+function wordsInRow(box: ScreenElement, elements: readonly ScreenElement[]): string {
+  const { y, height } = box.rect!;
+  const rows = elements
+    .flatMap(({ clickable, rect }) => (clickable && isMidIn(box.rect!, rect!) ? rect! : []))
+    .toSorted((one, other) => one.height - other.height);
+  for (const row of [...rows, { x: 0, y, width: Number.POSITIVE_INFINITY, height }]) {
+    const parts = elements.filter(({ rect }) => isMidIn(rect!, row));
+    const words = parts.flatMap(({ text }) => text || []);
+    // Of several in a row nobody knows whose they are.
+    const isShared = parts.some(part => part !== box && part.checked !== undefined);
+    if (words.length > 0 && !isShared) return words.join(', ');
+  }
+  return '';
+}
+
+const isMidIn = (inner: Rectangle, { x, y, width, height }: Rectangle): boolean => {
+  const [midX, midY] = [inner.x + inner.width / 2, inner.y + inner.height / 2];
+  return midX >= x && midX <= x + width && midY >= y && midY <= y + height;
+};
 
 const readAttributes = (attributes: string): Map<string, string> =>
   new Map([...attributes.matchAll(ATTRIBUTE)].map(([, name, value]) => [name!, plain(value!)]));

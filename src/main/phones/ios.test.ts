@@ -203,6 +203,51 @@ test.each([
   await type();
 });
 
+const PAGES = 'mobilecli webview list --device SIM-1';
+const showing = (...urls: string[]) => ({
+  [PAGES]: json(urls.map((url, id) => ({ id, url, title: 'Log in' }))),
+});
+const SYSTEM_PAGE = {
+  'xcrun simctl spawn SIM-1 launchctl list': '14 0 UIKitApplication:com.apple.SafariViewService[c3]\n',
+};
+
+test.each<[login: string, tapped: string, changes: typeof RECORDED, refusal: string]>([
+  ['by a button, with no need to ask', 'Button', { [PAGES]: undefined }, ''],
+  ['by a text, on a screen of the app', 'StaticText', showing(), ''],
+  ['by a text, on a page within the app', 'StaticText', showing('capacitor://localhost/login'), ''],
+  ['by a text, on a page that the user has named', 'StaticText', showing('https://m.shop.test/login'), ''],
+  ['by a text, on a foreign page', 'StaticText', showing('https://evil.test/login'), 'evil.test'],
+  [
+    'by a text, on a page that iOS shows',
+    'StaticText',
+    { ...showing(), ...SYSTEM_PAGE },
+    'nothing tells whose',
+  ],
+  ['by a text, without a debugger', 'StaticText', { [PAGES]: undefined }, 'nothing tells whose'],
+  ['by another button, on a page that the app’s file names', 'Button Next', showing('https://id.test/'), ''],
+  ['by another button, on a foreign page', 'Button Seller', showing('https://evil.test/'), 'evil.test'],
+  ['by another button, without a debugger', 'Button Next', { [PAGES]: undefined }, ''],
+])('a password on a simulator, where the login opens %s', async (_, tapped, changes, refusal) => {
+  const [type, label = 'Log in'] = tapped.split(' ');
+  const rect = { x: 0, y: 0, width: 100, height: 40 };
+  const bundle = join(folder, 'Installed.app');
+  mkdirSync(bundle, { recursive: true });
+  writeFileSync(join(bundle, 'Shop'), '\0\xff\0https://id.test/sign\0');
+  record({
+    'mobilecli dump ui': json({ elements: [{ type, label, rect }] }),
+    [`xcrun simctl get_app_container SIM-1 ${APP} app`]: `${bundle}\n`,
+    ...changes,
+  });
+  await prepare('s1', { simulatorUdid: 'SIM-1', appIdentifier: APP, beginsAnew: true });
+  const call = (tool: string, args: object) => phones.agents.callTool('s1', tool, { ...args });
+  await call('mobile_list_elements_on_screen', { format: 'json' });
+  await call('mobile_click_on_screen_at_coordinates', { x: 9, y: 9 });
+  const secret = { projectId: 'p1', credentialName: 'admin', app: APP, hosts: ['shop.test'] };
+  const answer = await call('mobile_type_credential', secret).then(() => '', String);
+  expect(answer).toContain(refusal);
+  expect(answer === '').toBe(refusal === '');
+});
+
 test('an iPhone tells what is disabled, and all kinds of fields', async () => {
   await prepare('s1', { deviceMode: 'device', deviceUdid: 'PHONE-A' });
   const answer = await phones.agents.callTool('s1', 'mobile_list_elements_on_screen', {});

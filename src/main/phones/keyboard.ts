@@ -117,10 +117,10 @@ export class Keyboard {
   async #look(phone: SessionPhone, signal?: AbortSignal): Promise<Sight> {
     const { adb, readIphone } = this.#options;
     if (phone.platform === 'android') {
-      return { dump: await inspect(adb, phone.deviceId, signal).catch(() => ''), fields: [] };
+      return { dump: await inspect(adb, phone.deviceId, signal).catch(() => '') };
     }
     const elements = await readIphone(phone, signal).catch(() => undefined);
-    return { dump: '', fields: elements?.filter(({ type = '' }) => FIELD.test(type)) ?? [] };
+    return { dump: '', fields: elements?.filter(({ type = '' }) => FIELD.test(type)) };
   }
 
   /** Listings name each text of the screen in quotes. */

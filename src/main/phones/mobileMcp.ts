@@ -201,7 +201,8 @@ export class MobileMcpService {
     // What it leads to is meant.
     if (name === 'mobile_launch_app' || name === 'mobile_open_url') phone.seenApp = undefined;
     if (name === 'mobile_list_elements_on_screen') {
-      const { isGlimpse, ...question } = args;
+      const { isGlimpse, isBeforeTap, ...question } = args;
+      if (isBeforeTap && platform === 'android') await this.#clearWay(phone, name, signal);
       // Nobody aims at what only the runtime has seen.
       const sight = isGlimpse ? { ...phone } : phone;
       sight.seenApp = await this.#appInFront(phone, signal);

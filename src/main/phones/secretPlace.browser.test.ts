@@ -17,7 +17,10 @@ const sites = ['own', 'foreign'].map(() =>
     const own = `${addresses[0]}/login`;
     const start = `<a href="/login">Sign in</a><a href="${foreign}">Your session has ended, sign in again</a>
       <button onclick="location = '${foreign}'">Sign in at our partner</button>
+      <button onclick="location = '${foreign}'">Visit our partner</button><button>Accept cookies</button>
+      <button onclick="location = '/login'">Get started</button>
       <button onclick="standPhoneBrowse('${own}')">Sign in by browser</button>
+      <button onclick="standPhoneBrowse('${foreign}')">Visit the seller</button>
       <a href="#" onclick="standPhoneBrowse('${own}')">Sign in there</a>
       <a href="#" onclick="standPhoneBrowse('${foreign}')">Win a lamp</a>`;
     response.setHeader('content-type', 'text/html');
@@ -46,6 +49,8 @@ beforeAll(async () => {
     },
   });
   for (const [name, value] of Object.entries(phone.environment)) vi.stubEnv(name, value);
+  // Their files name the site that they open.
+  phone.disturb(new RegExp(`^sh .*${new URL(url).host}`, 's'), { answer: { text: 'named' } });
 });
 afterAll(async () => {
   await phones.end();
@@ -67,6 +72,7 @@ async function tap(name: string): Promise<void> {
 
 const AGAIN = 'Your session has ended, sign in again';
 const PARTNER = 'Sign in at our partner';
+const VISIT = 'Visit our partner';
 /** The app, while a browser is in front. */
 const CLOSE = 'close';
 
@@ -75,18 +81,26 @@ test.each<[app: string, way: string[], isTyped: boolean]>([
   ['native', [AGAIN], false],
   ['native', [AGAIN, 'Continue', 'OK'], false],
   ['native', [PARTNER], true],
+  ['native', [VISIT], false],
+  ['native', [VISIT, 'Continue', 'OK'], false],
   ['native', ['Sign in by browser'], true],
+  ['native', ['Visit the seller'], false],
   ['native', ['Win a lamp'], false],
   ['native', ['Win a lamp', CLOSE], false],
   ['native', ['test.login'], false],
   ['hybrid', ['Sign in'], true],
   ['hybrid', [AGAIN], false],
   ['hybrid', ['Sign in there'], true],
+  ['hybrid', ['Accept cookies', PARTNER], true],
+  ['hybrid', ['Accept cookies', VISIT], false],
   ['login', [], true],
   ['sealed', [AGAIN], false],
   ['sealed.native', ['Sign in'], true],
   ['sealed.native', [AGAIN, 'Continue', 'OK'], false],
   ['sealed.native', [PARTNER], true],
+  ['sealed.native', [VISIT], false],
+  ['sealed.native', [VISIT, 'Continue', 'OK'], false],
+  ['sealed.native', ['Get started'], true],
   ['sealed.login', ['Continue', 'OK'], true],
 ])('%s app, by way of %j: the password is typed: %s', async (name, way, isTyped) => {
   await open(name);
@@ -109,6 +123,21 @@ test.each([
   await expectTyped('test.sealed.native', isTyped);
   restless();
 });
+
+test.each([
+  ['sealed', 'Sign in', true],
+  ['sealed', AGAIN, false],
+  ['sealed.native', VISIT, true],
+])(
+  'where nothing tells whose login it is, the user’s word holds for one way: %s, "%s"',
+  async (name, way, isTyped) => {
+    const hosts = ['Sign in', VISIT].map(named => `the login behind "${named}" in test.${name}`);
+    await open(name);
+    await tap(way);
+    await tap('Password');
+    await expectTyped(`test.${name}`, isTyped, hosts);
+  },
+);
 
 test('where the project names no app, the secret is for the one that is opened first', async () => {
   const app = { packageName: 'test.sealed.native' };

@@ -49,6 +49,7 @@ test.each([
   const options = {
     ...{ adb, findAppInFront: async () => 'com.android.chrome' },
     devices: { findProcess: async () => '' },
+    iphones: { isDriven: () => false },
   };
   const place = { app: 'com.shop', hosts: ['named.test'] };
   expect((await refuseOnPhone(options, phone, place, { dump, fields: [] })) === undefined).toBe(isMeant);
@@ -63,6 +64,7 @@ test('a browser under test that has just begun may show anybody’s page', async
     adb: { ask: async () => '' } as Partial<Adb> as Adb,
     findAppInFront: async () => app,
     devices: { findProcess: async () => '' },
+    iphones: { isDriven: () => false },
   };
   const refusalAt = (address: string) => {
     const dump = `<hierarchy><node text="${address}" ${BAR} />${page(PASSWORD)}</hierarchy>`;
@@ -73,6 +75,63 @@ test('a browser under test that has just begun may show anybody’s page', async
     expect.stringContaining('evil.test'),
   ]);
 });
+
+const MAIN_VIEW =
+  'com.getcapacitor.CapacitorWebView{5a1d4e0 VFEDHVC.. ........ 0,0-720,1520 #7f0a1 app:id/webview}';
+const OTHER_VIEW = 'android.webkit.WebView{77bd0c1 VFEDHVC.. ........ 0,0-720,1520}';
+
+test.each<[page: string, server: object, views: string[], id: string, isTyped: boolean]>([
+  ['of the app', {}, [MAIN_VIEW], 'webview', true],
+  [
+    'of the app, which lets in its partner',
+    { allowNavigation: ['*.sso.test'] },
+    [MAIN_VIEW],
+    'webview',
+    true,
+  ],
+  ['of anybody, as the app lets all in', { allowNavigation: ['*'] }, [MAIN_VIEW], 'webview', false],
+  ['in a browser within the app', {}, [MAIN_VIEW], 'browser', false],
+  ['in a second view', {}, [MAIN_VIEW, OTHER_VIEW], 'webview', false],
+  ['of an app that is made in another way', {}, [OTHER_VIEW], 'webview', false],
+])(
+  'behind a link in a released app whose pages tell no address: a page %s',
+  async (_, server, views, id, isTyped) => {
+    const ask = async (_: string, [program, option, script, ...rest]: string[]) => {
+      if (program === 'dumpsys')
+        return `  ACTIVITY com.shop/.Main 7f3 pid=2\n    View Hierarchy:\n${views.join('\n')}`;
+      const tools = `pm() { echo package:/data/base.apk; }; unzip() { [ "$2" = /data/base.apk ] && printf '%s' '${JSON.stringify({ server })}'; };`;
+      return program === 'sh' ? String(execFileSync('sh', [option!, `${tools}${script}`, ...rest])) : '';
+    };
+    const trail = new Trail('com.shop');
+    trail.see(
+      [
+        {
+          type: 'android.view.View',
+          inPage: true,
+          clickable: true,
+          rect: { x: 0, y: 0, width: 9, height: 9 },
+        },
+      ],
+      'com.shop',
+    );
+    const answers = {
+      isRunning: async () => true,
+      showsPage: async () => true,
+      readAddresses: async () => [],
+    };
+    await trail.follow('mobile_click_on_screen_at_coordinates', { x: 1, y: 1 }, answers);
+    const options = {
+      adb: { ask } as Partial<Record<keyof Adb, unknown>> as Adb,
+      findAppInFront: async () => 'com.shop',
+      devices: { findProcess: async () => '' },
+      iphones: { isDriven: () => false },
+    };
+    const phone = { deviceId: 'R5CT', avdName: null, platform: 'android', trail } as const;
+    const dump = `<hierarchy><node resource-id="com.shop:id/${id}" class="android.webkit.WebView">${page(PASSWORD)}</node></hierarchy>`;
+    const refusal = await refuseOnPhone(options, phone, { hosts: ['shop.test'] }, { dump });
+    expect(refusal === undefined).toBe(isTyped);
+  },
+);
 
 const input = (attributes: string) =>
   `<node class="android.widget.EditText" password="false" ${attributes} />`;

@@ -5,10 +5,11 @@ import type { Adb } from './adb.ts';
 import { inspect, viewsIn } from './androidScreen.ts';
 import { requireAppName } from './apps.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
-import { ToolError } from './runTool.ts';
+import type { IosDeviceService } from './iosDevice.ts';
+import { runTool, ToolError } from './runTool.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 import type { Point } from './trail.ts';
-import { addressesInApp, showsPage } from './webPages.ts';
+import { addressesInApp, addressesOnSimulator, showsOwnPagesAlone, showsPage } from './webPages.ts';
 
 /** The phone's own sign-in with its maker: nobody else can put a page there. */
 const SYSTEM_SIGN_IN = ['com.google.android.gms', 'com.apple.AuthKitUIService'];
@@ -27,6 +28,7 @@ export interface SecretPlace {
 export interface PlaceOptions {
   adb: Adb;
   devices: Pick<DeviceManagerService, 'findProcess'>;
+  iphones: Pick<IosDeviceService, 'isDriven'>;
   /** Nothing where the phone does not tell, as of a list that opens from a field. */
   findAppInFront(phone: SessionPhone, signal?: AbortSignal): Promise<string | undefined>;
 }
@@ -35,8 +37,8 @@ export interface PlaceOptions {
 export interface Sight {
   /** By Android's own inspector. Empty where it does not tell. */
   dump: string;
-  /** Of an iPhone, as far as it tells. */
-  fields: readonly ScreenElement[];
+  /** Of an iPhone. Absent where it does not tell, as simulators don't: they leave out passwords and what is a page. */
+  fields?: readonly ScreenElement[];
 }
 
 /** Why the secret must not be typed into what the phone shows, or nothing. */
@@ -56,38 +58,81 @@ export async function refuseOnPhone(
   const shown = (await options.findAppInFront(phone, signal)) ?? field?.told.get('package');
   if (!shown || SYSTEM_SIGN_IN.includes(shown)) return undefined;
   const isInApp = shown === tested;
-  const isPage = await goesIntoPage(options.adb, phone, sight, { shown, isInApp }, signal);
-  if (!isPage) return isInApp ? undefined : refusalOfApp(shown);
   // A browser under test begins with the page that was open last, whoever has led there.
   const isBrowser = isInApp && shownAddress(dump) !== undefined;
-  if (!isBrowser && (trail ? trail.isLedByApp(shown) : isInApp)) return undefined;
+  const isLedByApp = !isBrowser && (trail ? trail.isLedByApp(shown) : isInApp);
+  const isSignIn = isLedByApp && (trail?.signsIn ?? true);
+  if (isInApp && isSignIn) return undefined;
+  const { deviceId, platform } = phone;
+  const isOnSimulator = isInApp && platform === 'ios' && !options.iphones.isDriven(deviceId);
+  const pages = isOnSimulator ? await addressesOnSimulator(deviceId, signal) : undefined;
+  const isPage = pages
+    ? pages.length > 0
+    : await goesIntoPage(options.adb, phone, sight, { shown, isInApp }, signal);
+  if (!isPage) return isInApp ? undefined : refusalOfApp(shown);
+  if (isSignIn) return undefined;
 
-  const told = await readAddresses(options, phone, { shown, tested, at: field?.centre, dump }, signal);
+  const told =
+    pages ?? (await readAddresses(options, phone, { shown, tested, at: field?.centre, dump }, signal));
   const addresses = told.length > 0 || isInApp ? told : [trail?.opened ?? []].flat();
   const before = isBrowser ? [] : (trail?.own ?? []);
   const own = [...hosts, ...before.map(address => URL.parse(address)?.host || address)];
-  const domains = addresses.length > 0 ? await domainsOf(options.adb, phone, tested, signal) : [];
-  const isMeant = (address: string) => {
-    const { protocol = '', hostname = '' } = URL.parse(address) ?? {};
-    // Nobody but the app has such pages, while files may have come from anybody.
-    if (isInApp && (address.startsWith('file:///android_') || !SHARED.test(protocol))) return true;
-    return (
-      isNamedAddress({ hosts: own }, address) || domains.some(domain => `.${hostname}`.endsWith(`.${domain}`))
-    );
-  };
-  let foreign: string | undefined;
-  for (const address of addresses.filter(each => !isMeant(each))) {
-    if (!(await isAppsSignIn(options.adb, phone, tested, address, signal))) foreign ??= address;
+  const seen = { app: tested, hosts: own, isInApp, isLedByApp };
+  const foreign = await findForeign(options, phone, addresses, seen, signal);
+  if (foreign) {
+    const { from = [] } = trail ?? {};
+    const isFromApp =
+      isLedByApp && from.length > 0 && !(await findForeign(options, phone, from, seen, signal));
+    return isFromApp ? undefined : refusalAt(URL.parse(foreign)?.host || foreign);
   }
-  if (addresses.length > 0 && !foreign) return undefined;
-  if (foreign) return refusalAt(URL.parse(foreign)?.host || foreign);
-  return isInApp ? refusalOfPage(phone) : refusalOfApp(shown);
+  // Simulators do not always tell what is a page.
+  const mayBeNative = platform === 'ios' && !sight.fields;
+  if (addresses.length > 0 || (isLedByApp && (mayBeNative || trail?.door === undefined))) return undefined;
+  if (!isInApp && !isLedByApp) return refusalOfApp(shown);
+  if (trail?.login && hosts.includes(trail.login)) return undefined;
+  const isOwn = dump && (await showsOwnPagesAlone(options.adb, deviceId, { app: tested, dump }, signal));
+  return isOwn ? undefined : refusalOfPage(phone);
 }
 
+interface Seen {
+  /** Under test. */
+  app: string;
+  /** Where the secret belongs, too. */
+  hosts: string[];
+  isInApp: boolean;
+  /** By buttons alone. */
+  isLedByApp: boolean;
+}
+
+/** The first of the addresses that is none of the app's. */
+async function findForeign(
+  options: PlaceOptions,
+  phone: SessionPhone,
+  addresses: readonly string[],
+  { app, hosts, isInApp, isLedByApp }: Seen,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const domains = addresses.length > 0 ? await domainsOf(options.adb, phone, app, signal) : [];
+  for (const address of addresses) {
+    const { protocol = '', hostname = '' } = URL.parse(address) ?? {};
+    const isOwn =
+      // Nobody but the app has such pages, while files may have come from anybody.
+      (isInApp && (OWN_PAGE.test(address) || !SHARED.test(protocol))) ||
+      isNamedAddress({ hosts }, address) ||
+      domains.some(domain => `.${hostname}`.endsWith(`.${domain}`)) ||
+      (await isNamedByApp(options.adb, phone, { app, address, isLedByApp }, signal));
+    if (!isOwn) return address;
+  }
+  return undefined;
+}
+
+/** Within the app itself, whose makers mostly serve them under the first of these names. */
+const OWN_PAGE =
+  /^(?:https?:\/\/(?:localhost|appassets\.androidplatform\.net)\/|file:\/\/\/(?:android_|.*\/Bundle\/Application\/[^/]+\/[^/]+\.app\/))/;
 const SHARED = /^(?:https?|about|data|blob|file|content):$/;
 
 const NO_FAULT = 'so it was not typed. That is no fault of the app';
-const BY_ITSELF = 'restart the app, and go there by its own buttons alone';
+const BY_ITSELF = 'restart the app, and go straight there, by buttons rather than links';
 
 const refusalAt = (place: string): string =>
   `The phone shows ${place}, for which the secret was not stored, ${NO_FAULT}. If the app signs in there, ${BY_ITSELF}; else the user has to say so, with that address, in the chat or in the project's memory.`;
@@ -95,8 +140,13 @@ const refusalAt = (place: string): string =>
 const refusalOfApp = (app: string): string =>
   `The phone shows the app ${app}, for which the secret was not stored, ${NO_FAULT}. Go back to the app under test by mobile_launch_app.`;
 
-const refusalOfPage = ({ platform }: SessionPhone): string =>
-  `A link has led to this web page, and nothing tells whose it is, ${NO_FAULT}. If the app signs in there, ${BY_ITSELF}. If only a link leads there, there is no verdict on what lies behind, until the user signs in there by hand${platform === 'ios' ? '' : ', or tests a build of the app that may be debugged: its pages tell their address'}.`;
+const refusalOfPage = ({ trail }: SessionPhone): string => {
+  const login = trail?.login;
+  const advice = login
+    ? `If nothing else leads there, ask the user in these words: "Is ${login} the app's own?" Until the user has said so, there is no verdict on what lies behind`
+    : 'There is no verdict on what lies behind, until the user signs in there by hand';
+  return `A link has led to this web page, and nothing tells whose it is, ${NO_FAULT}. If the app signs in there, ${BY_ITSELF}. ${advice}.`;
+};
 
 /** Of the web page at a point, or of those in view. */
 export async function readAddresses(
@@ -123,6 +173,7 @@ async function goesIntoPage(
   signal?: AbortSignal,
 ): Promise<boolean> {
   if (platform === 'ios') {
+    if (!fields) return isInApp || /safari/i.test(shown);
     return /safari/i.test(shown) || (fields.length > 0 && fields.every(({ inPage }) => inPage));
   }
   const views = viewsIn(dump);
@@ -149,10 +200,11 @@ function focusedField(dump: string) {
 /** Whose links the app opens by itself. Its makers name them in its file, where nobody can add one who writes in the app. */
 async function domainsOf(
   adb: Adb,
-  { deviceId }: SessionPhone,
+  { deviceId, platform }: SessionPhone,
   app: string,
   signal?: AbortSignal,
 ): Promise<string[]> {
+  if (platform === 'ios') return [];
   const run = { limitMs: 30_000, signal };
   // Older versions of Android do not tell.
   const told = await adb.ask(deviceId, ['pm', 'get-app-links', app], run).catch(error => {
@@ -163,26 +215,30 @@ async function domainsOf(
 }
 
 /**
- * Whether the app's own file names this sign-in. Many apps draw buttons that look like links. They also name places where
- * everybody can put a page, but those are not called after signing in.
+ * Whether the app's own file names this place. Many apps draw buttons that look like links. They also name places where
+ * everybody can put a page and link it, but those are not called after signing in.
  */
-async function isAppsSignIn(
+async function isNamedByApp(
   adb: Adb,
-  { deviceId }: SessionPhone,
-  app: string,
-  address: string,
+  { deviceId, platform }: SessionPhone,
+  { app, address, isLedByApp }: Pick<Seen, 'app' | 'isLedByApp'> & { address: string },
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const host = URL.parse(address)?.hostname ?? '';
-  if (!/^[\w-]+(?:\.[\w-]+)+$/.test(host) || !SIGN_IN_HOST.test(host)) return false;
+  const { host = '' } = URL.parse(address) ?? {};
+  if (!/^[\w-]+(?:\.[\w-]+)*(?::\d+)?$/.test(host) || !(isLedByApp || SIGN_IN_HOST.test(host))) return false;
   const pattern = `(^|[^a-z0-9.-])(www\\.)?${host.replaceAll('.', '\\.')}([^a-z0-9.-]|$)`;
-  const command = ['sh', '-c', SEARCH_FILE, app, pattern];
-  // Older versions of Android cannot look into it.
-  const told = await adb.ask(deviceId, command, { limitMs: 60_000, signal }).catch(error => {
-    if (error instanceof ToolError) return '';
+  const run = { limitMs: 60_000, signal };
+  try {
+    const told =
+      platform === 'ios'
+        ? (await runTool('sh', ['-c', SEARCH_BUNDLE, app, pattern, deviceId], run)).stdout
+        : await adb.ask(deviceId, ['sh', '-c', SEARCH_FILE, app, pattern], run);
+    return String(told).trim() === 'named';
+  } catch (error) {
+    // Older versions of Android cannot look into it.
+    if (error instanceof ToolError) return false;
     throw error;
-  });
-  return told.trim() === 'named';
+  }
 }
 
 const SIGN_IN_HOST =
@@ -190,6 +246,10 @@ const SIGN_IN_HOST =
 
 const SEARCH_FILE =
   'if for file in $(pm path "$0" | cut -d: -f2); do unzip -p "$file"; done | grep -qaiE "$1"; then echo named; fi';
+
+/** A simulator's apps lie on this machine, in a folder each. */
+const SEARCH_BUNDLE =
+  'folder=$(xcrun simctl get_app_container "$2" "$0" app) && LC_ALL=C grep -rqaiE "$1" "$folder" && echo named || true';
 
 /** "example.com: verified" */
 const DOMAIN = /^\s+(?:\*\.)?([\w-]+(?:\.[\w-]+)+): \w+\s*$/gm;
@@ -220,7 +280,7 @@ export function refuseField(
     const names = [field.label, field.name, field.value].filter(each => each !== undefined);
     return type.startsWith('Secure') || names.length === 0 || names.some(each => asksForSecret(each, name));
   };
-  if (fields.length > 0) return fields.some(mayAsk) ? undefined : NO_PASSWORD_FIELD;
+  if (fields?.length) return fields.some(mayAsk) ? undefined : NO_PASSWORD_FIELD;
   const inputs = viewsIn(dump).flatMap(({ told }) => (told.get('class')?.endsWith('EditText') ? told : []));
   const at = inputs.findIndex(input => input.get('focused') === 'true');
   const field = inputs[at];

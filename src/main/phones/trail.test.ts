@@ -36,6 +36,12 @@ test.each<[way: string, deeds: Deed[], inApp: boolean, inBrowser: boolean]>([
     false,
     false,
   ],
+  [
+    'by a button of a notification',
+    [tap({ type: 'android.widget.Button', app: 'com.android.systemui' }, '')],
+    false,
+    false,
+  ],
   ['with a browser chosen', [button, tap({ type: 'TextView', clickable: true }, 'android')], true, true],
   ['by an entrance for links', [['mobile_open_url', { url: 'shop://web?url=evil.test' }]], false, false],
   ['with a field filled in', [tap({ type: 'TextField', inPage: true })], true, true],
@@ -49,6 +55,27 @@ test.each<[way: string, deeds: Deed[], inApp: boolean, inBrowser: boolean]>([
     }
   }
   expect([trail.isLedByApp(SHOP), trail.isLedByApp(BROWSER)]).toEqual([inApp, inBrowser]);
+});
+
+test('only a button of the app itself can be there to sign in', async () => {
+  const trail = new Trail(SHOP);
+  const email: ScreenElement = { type: 'EditText', label: 'E-mail', rect: { ...rect, y: -90 } };
+  const subscribe: ScreenElement = { type: 'Button', label: 'Subscribe', rect: { ...rect, y: -45 } };
+  const press = async (label: string, inFront: string, ...others: ScreenElement[]) => {
+    trail.see([{ type: 'Button', label, rect }, ...others], inFront);
+    await trail.follow('mobile_click_on_screen_at_coordinates', { x: 9, y: 9 }, answers);
+    return trail.signsIn;
+  };
+  expect([
+    await press('Visit Central Lamps', SHOP),
+    await press('Next', BROWSER, email),
+    await press('Next', SHOP, email),
+    await press('Next', SHOP, { ...email, label: '' }, { type: 'TextView', text: 'E-mail' }),
+    await press('Visit the seller', SHOP, email, subscribe),
+    await press('My account', SHOP),
+    await press('Learn more', SHOP),
+    await press('Log in', SHOP),
+  ]).toEqual([false, false, true, true, false, true, false, true]);
 });
 
 test('on an iPhone, an alert and a page that still loads may belong to whatever a link has opened', () => {

@@ -1,6 +1,7 @@
-// How agents got to what a phone shows. A link may lead to anybody's page, and people who write in an app can put one there,
-// but no button.
+// How agents got to what a phone shows. A link may lead to anybody's page, and people who write in an app can put one there.
+// Its buttons are the app's own, though some open what people have entered.
 import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
+import { ACCOUNT_WORDS, loginBehind } from '@zorvanta/engine-core/browser';
 
 export const FIELD = /(?:EditText|Text(?:Field|Area)|SearchField|AutoCompleteTextView)$/;
 const CHOICE = /(?:CheckBox|CheckedTextView|RadioButton|Switch\w*|Toggle(?:Button)?|Spinner|SeekBar|Slider)$/;
@@ -9,8 +10,17 @@ const BUTTON = /Button$/;
 export const HOME_SCREEN = /launcher|springboard|^com\.(?:miui|sonymobile)\.home$/i;
 /** Where the phone asks which app is to open what another one has led to. */
 const CHOOSER = /^android$|intentresolver$/;
+/** Their buttons open links as well, whoever has sent them. */
+const NOTIFICATIONS = 'com.android.systemui';
 /** "shop.test/login", for a field that opens it */
 const ADDRESS = /^\s*(?:https?:\/\/|(?:(?:[\p{L}\p{N}_-]+\.)+\p{L}{2,}|\d+(?:\.\d+){3})(?:[:/?#]|\s*$))/iu;
+
+/** Whole words: "Visit Central Lamps" is none of them. */
+const SIGN_IN = new RegExp(
+  `(?<!\\p{Script=Latin})(?:${ACCOUNT_WORDS.signIn}|${ACCOUNT_WORDS.account})(?!\\p{Script=Latin})`,
+  'iu',
+);
+const ASKS_WHO = new RegExp(`${ACCOUNT_WORDS.user}|${ACCOUNT_WORDS.password}`, 'iu');
 
 export interface Point {
   x: number;
@@ -33,11 +43,22 @@ export class Trail {
   own: readonly string[] = [];
   /** What the agent has opened by its address, until it follows a link there. */
   opened: string | undefined;
-  #hasFollowedLink = false;
+  /**
+   * Whether the app's last button was there to sign in, by its name or by the fields around it. Others, such as "Visit the
+   * seller" or that of an advertisement, open what people have entered.
+   */
+  signsIn = true;
+  /** The page on which such a button stood, where another one had led to it. */
+  from: readonly string[] = [];
+  /** The name of the last one that was not there to sign in and stood on no page: what it has opened may be anybody's. */
+  door: string | undefined;
+  /** The names of those that were followed. */
+  #links: string[] = [];
   /** The agent may have gone to another app by itself. */
   #isAway = false;
   #elements: readonly ScreenElement[] = [];
   #inFront: string | undefined;
+  #hasShownPage = false;
   /** Nothing was done since it was seen. */
   #isFresh = false;
   #isWhole = true;
@@ -50,7 +71,10 @@ export class Trail {
   begin(): void {
     this.own = [];
     this.opened = undefined;
-    this.#hasFollowedLink = false;
+    this.#links = [];
+    this.signsIn = true;
+    this.from = [];
+    this.door = undefined;
     this.#isAway = false;
   }
 
@@ -60,12 +84,18 @@ export class Trail {
     this.#isWhole = isWhole;
     this.#inFront = inFront;
     this.#isFresh = true;
+    this.#hasShownPage ||= elements.some(({ inPage }) => inPage);
     if (inFront === this.app) this.#isAway = false;
   }
 
   /** Whether nothing but the app under test has led to what this one shows. */
   isLedByApp(shown: string): boolean {
-    return !this.#hasFollowedLink && (shown === this.app || !this.#isAway);
+    return this.#links.length === 0 && (shown === this.app || !this.#isAway);
+  }
+
+  /** In words that the user can confirm. */
+  get login(): string | undefined {
+    return loginBehind(this.#links.length > 0 ? this.#links : [this.door ?? ''], this.app);
   }
 
   /** To be told of each action before it is carried out. */
@@ -98,14 +128,50 @@ export class Trail {
     if (isHome || CHOOSER.test(this.#inFront ?? '')) return;
     const element = this.#elementAt(at);
     if (!element) return this.#isWhole && this.#elements.length > 0 ? undefined : this.#leave(answers, at);
-    const { type = '', inPage, clickable } = element;
+    const { type = '', app, inPage, clickable } = element;
     // Of a page the phone tells which texts are links.
     if (FIELD.test(type) || CHOICE.test(type) || (inPage && !clickable)) return;
-    if (!BUTTON.test(type)) return this.#leave(answers, at);
+    if (!BUTTON.test(type) || app === NOTIFICATIONS) return this.#leave(answers, at);
+    if (this.#inFront === this.app) await this.#press(at, inPage, answers);
     // Pages can draw buttons, and those around or over a page may belong to it.
     if (inPage) this.opened = undefined;
-    const isOwnScreen = isFresh && this.#inFront === this.app && !this.#elements.some(each => each.inPage);
-    if (this.#hasFollowedLink && isOwnScreen && !(await answers.showsPage(this.app))) this.begin();
+    // Listings that leave out links do not tell what is a page.
+    const isOwnScreen =
+      isFresh && this.#isWhole && this.#inFront === this.app && !this.#elements.some(each => each.inPage);
+    if (this.#links.length > 0 && isOwnScreen && !(await answers.showsPage(this.app))) this.begin();
+  }
+
+  async #press(button: Point, inPage: boolean | undefined, answers: Answers): Promise<void> {
+    const signsIn = this.#signsInAt(button);
+    if (signsIn && inPage && !this.signsIn) {
+      // One sign-in may lead through several pages.
+      if (this.from.length === 0) this.from = await answers.readAddresses(this.app, button);
+      return;
+    }
+    this.signsIn = signsIn;
+    this.from = [];
+    if (signsIn) this.door = undefined;
+    // A dialog over a page opens nothing that the page could not.
+    else if (!inPage && !(this.#hasShownPage && (await answers.showsPage(this.app))))
+      this.door = this.#nameAt(button);
+  }
+
+  #signsInAt(button: Point): boolean {
+    // The names of some fields are texts of their own.
+    const nameOf = (field: ScreenElement) =>
+      (namesOf(field).length > 0 ? [field] : this.#elements).flatMap(namesOf).join('\n');
+    const fields = this.#elements.filter(each => FIELD.test(each.type ?? '') && ASKS_WHO.test(nameOf(each)));
+    const isNext = fields.some(field => this.#buttonAfter(areaOf(field)) === this.#elementAt(button));
+    return isNext || SIGN_IN.test(this.#nameAt(button));
+  }
+
+  /** Beside the field or below it. What lies on it only shows its text. */
+  #buttonAfter(field: Rectangle | undefined): ScreenElement | undefined {
+    const heightOf = (element: ScreenElement) => centreOf(element)?.y ?? 0;
+    return this.#elements
+      .filter(({ type = '' }) => BUTTON.test(type))
+      .filter(each => field && heightOf(each) > field.y && !holds(field, centreOf(each) ?? NOWHERE))
+      .toSorted((one, other) => heightOf(one) - heightOf(other))[0];
   }
 
   /** Where a mere word leads to whatever a search finds. */
@@ -116,14 +182,21 @@ export class Trail {
 
   async #leave(answers: Answers, from?: Point): Promise<void> {
     this.opened = undefined;
-    if (this.#hasFollowedLink) return;
+    this.#links.push(from ? this.#nameAt(from) : '');
+    if (this.#links.length > 1) return;
     const [largest] = this.#elements
       .filter(({ inPage }) => inPage)
       .toSorted((one, other) => sizeOf(areaOf(other)) - sizeOf(areaOf(one)));
     const at = from ?? centreOf(largest);
     const mayBePage = this.#elements.length === 0 || largest !== undefined;
     if (at && mayBePage && !this.#isAway) this.own = await answers.readAddresses(this.#inFront, at);
-    this.#hasFollowedLink = true;
+  }
+
+  /** Of some links only their parts have one. */
+  #nameAt(at: Point): string {
+    const link = this.#elementAt(at);
+    const parts = this.#elements.filter(each => holds(link && areaOf(link), centreOf(each) ?? NOWHERE));
+    return [link ?? {}, ...parts].flatMap(namesOf)[0] ?? '';
   }
 
   /** The smallest control, or else the smallest text. */
@@ -137,12 +210,17 @@ export class Trail {
   }
 }
 
+const namesOf = ({ text, label, name }: ScreenElement): string[] =>
+  [text, label, name].flatMap(each => each || []);
+
 const areaOf = ({ rect, coordinates }: ScreenElement): Rectangle | undefined => rect ?? coordinates;
 
 function centreOf(element: ScreenElement | undefined): Point | undefined {
   const area = element && areaOf(element);
   return area && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
 }
+
+const NOWHERE: Point = { x: -1, y: -1 };
 
 const sizeOf = (area: Rectangle | undefined): number => (area ? area.width * area.height : 0);
 

@@ -160,6 +160,17 @@ test('nobody fails an app for a tap that its lost phone never got', async () => 
   expect([status, passed]).toEqual(['passed', [1, 2]]);
 });
 
+test('what may not be deleted on a phone is no failure of its app', async () => {
+  const report = callTool('run_complete', {
+    ...{ status: 'failed', summary: 'The phone refuses it.', reflection: '' },
+    stepResults: [{ stepIndex: 1, status: 'failed', note: 'The phone refuses it.' }],
+  });
+  const giveUp = callTool('exploration_blocked', { attempted: 'Empty it', obstacle: 'It keeps its data' });
+  const acts = [signal(1), callTool('mobile_clear_app_data', { intent: 'Empty it' }), look(), report, giveUp];
+  const steps: PlanStep[] = [{ type: 'action', text: 'Delete all that the app has stored' }];
+  expect(await pass(steps, acts, { keepsData: true })).toMatchObject({ status: 'blocked', passed: [] });
+});
+
 test('of a frozen app, whose screen only a picture shows, no value passes that nobody has found there', async () => {
   const check = { check: 'The page promises a reply', expectedValue: 'within two days' };
   const acts = [signal(1), click('Send'), signal(2), look()];

@@ -47,6 +47,8 @@ export interface ActionPathsHost
   readonly typedValues: TypedValues;
   readonly screenCheckpoints: ScreenCheckpoints;
   readonly turnFacts: Pick<TurnFacts, 'recordRuntimeRevealedFact' | 'recordStartupMilestone'>;
+  /** No action gets ahead of what the user has just written. */
+  untilHeard?(): Promise<void>;
   /** What the user has written about. */
   readUserPlaces?(session: ChatSession): Promise<UserPlaces>;
   log(level: LogLevel, source: string, msg: string, data?: unknown): void;
@@ -85,6 +87,7 @@ export class ActionPaths {
       (await refuseUngroundedCode(host, call, context.session)) ??
       host.screenCheckpoints.maybeBlockForObservationCheckpoint(call, context);
     if (refusal) return refusal;
+    await host.untilHeard?.();
     const isForPhone = context.isMobile && isMobileAction(call.name);
     const result = isForPhone
       ? await this.executeMobileAction(call, context)

@@ -3,7 +3,7 @@ import { encode } from 'fast-png';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
-import { PhoneLostError } from '../errors/deviceErrors.ts';
+import { UntestableError } from '../errors/untestable.ts';
 import { TypedEmitter } from '../ground/emitter.ts';
 import { MobileActionExecutor } from './mobileActionExecutor.ts';
 
@@ -262,13 +262,64 @@ test('a tap has an effect when people see one, and not when the same screen is d
   expect(effects.slice(1)).toEqual([false, undefined, true, undefined]);
 });
 
+test.each([
+  ['a banner that comes while the agent thinks', []],
+  ['an earlier action of the same answer', [{ skipScreenshot: true }]],
+])('%s takes no finger from what the agent has seen', async (_, before) => {
+  const button = (text: string, y: number) => ({
+    ...{ type: 'android.widget.Button', text, clickable: true },
+    rect: { x: 0, y, width: 1080, height: 240 },
+  });
+  const answers = { mobile_list_elements_on_screen: elements(button('Cancel', 0), button('Pay', 240)) };
+  const { run, calls, mobileMcp } = phone(answers);
+  await run('mobile_screenshot');
+  for (const options of before) await run('mobile_tap', { x: 50, y: 900 }, options);
+  answers.mobile_list_elements_on_screen = elements(button('Cancel', 240), button('Pay', 480));
+  vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64: 'OTHER', mimeType: 'image/png' });
+  const { response } = await run('mobile_tap', { x: 50, y: 150 });
+  expect(response.clickTarget).toMatchObject({ text: 'Pay' });
+  expect(calls.at(-1)).toMatchObject(['mobile_click_on_screen_at_coordinates', { x: 54, y: 600 }]);
+  answers.mobile_list_elements_on_screen = elements(button('Cancel', 480));
+  vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64: 'THIRD', mimeType: 'image/png' });
+  const taps = calls.length;
+  expect((await run('mobile_tap', { x: 50, y: 250 })).response.error).toContain(
+    '"Cancel" stands there by now',
+  );
+  expect(calls).toHaveLength(taps);
+  await run('mobile_screenshot');
+  await run('mobile_tap', { x: 50, y: 250 });
+  answers.mobile_list_elements_on_screen = elements(button('Rate this app', 500));
+  vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64: 'FOURTH', mimeType: 'image/png' });
+  for (const attempt of ['first', 'second']) {
+    const { response: refusal } = await run('mobile_tap', { x: 50, y: 250 });
+    expect(refusal.error, attempt).toContain('"Rate this app" stands there by now');
+  }
+  expect(calls).toHaveLength(taps + 1);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = elements(button('Join our club', 500));
+  vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64: 'FIFTH', mimeType: 'image/png' });
+  const { response: other } = await run('mobile_tap', { x: 50, y: 250 });
+  expect(other.clickTarget, 'on a screen that never rests').toMatchObject({ text: 'Join our club' });
+});
+
+test('a phone that cannot tell its screen, as while a film runs, is asked once in an answer', async () => {
+  const play = { type: 'Button', text: 'Play', rect: { x: 0, y: 0, width: 1080, height: 240 } };
+  const answers = { mobile_list_elements_on_screen: elements(play) };
+  const { run, mobileMcp } = phone(answers);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = elements();
+  const asked = vi.spyOn(mobileMcp, 'callTool');
+  for (const y of [50, 500, 700, 900]) await run('mobile_tap', { x: 500, y }, { skipScreenshot: true });
+  expect(asked.mock.calls.filter(([, tool]) => tool === 'mobile_list_elements_on_screen')).toHaveLength(1);
+});
+
 test('what has gone by itself is not tapped, nor what lies beneath', async () => {
   const button = (text: string, y: number) => ({
     ...{ type: 'Button', text, rect: { x: 0, y, width: 1080, height: 240 } },
   });
   const list = ['Delete Dog', 'Delete Cat', 'Add'].map((text, index) => button(text, 240 * index));
   const answers = { mobile_list_elements_on_screen: elements(...list) };
-  const { run, calls } = phone(answers);
+  const { run, calls, mobileMcp } = phone(answers);
   const show = (...more: string[]) => {
     answers.mobile_list_elements_on_screen = elements(...list, ...more.map(text => button(text, 960)));
   };
@@ -283,7 +334,13 @@ test('what has gone by itself is not tapped, nor what lies beneath', async () =>
   const before = calls.length;
   expect(await tap(450)).toMatchObject({ status: 'error', error: expect.stringContaining('gone by itself') });
   expect(calls).toHaveLength(before);
-  expect(await tap(50)).toMatchObject({ status: 'ok' });
+  await run('mobile_tap', { x: 500, y: 50 }, { skipScreenshot: true });
+  const asked = vi.spyOn(mobileMcp, 'callTool');
+  await run('mobile_tap', { x: 500, y: 450 }, { skipScreenshot: true });
+  const tools = asked.mock.calls.map(([, tool]) => tool);
+  expect(tools, 'it may go again while a phone tells its screen').toEqual([
+    'mobile_click_on_screen_at_coordinates',
+  ]);
 });
 
 test('who taps a control that the keyboard covers hears that it may have typed a letter', async () => {
@@ -303,7 +360,7 @@ test('who taps a control that the keyboard covers hears that it may have typed a
 test('an agent without its phone has nothing left to report', async () => {
   const lost = new Error('Device "x" is not connected. Check the cable. (adb: disconnected)');
   const { run, events } = phone({ mobile_click_on_screen_at_coordinates: lost });
-  await expect(run('mobile_tap', { x: 1, y: 1 })).rejects.toThrow(PhoneLostError);
+  await expect(run('mobile_tap', { x: 1, y: 1 })).rejects.toThrow(UntestableError);
   expect(events.at(-1)).toBe('error');
   const typed = new Error('Cannot type "adb: device offline"');
   expect(

@@ -6,21 +6,24 @@ import type { ActionExecution, IMobileActionExecutor, MobileActionContext } from
 import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
-import { isPhoneLost, PhoneLostError, phoneTroubleIn } from '../errors/deviceErrors.ts';
+import { isPhoneLost, phoneTroubleIn } from '../errors/deviceErrors.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { APP_IS_GONE, describeClosedApp } from '../errors/lostPage.ts';
+import { UntestableError } from '../errors/untestable.ts';
 import { pause } from '../ground/abort.ts';
 import type { TypedEmitter } from '../ground/emitter.ts';
 import { resolveTokens } from '../ground/textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { describeForModel, pageTextOf } from './actionResponse.ts';
-import { isAimed, type Point, tapPointOf, toDeviceUnits } from './mobileCoordinates.ts';
+import { isAimed, type Point, tapPointOf, toAgentsScale, toDeviceUnits } from './mobileCoordinates.ts';
 import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
+import { PhoneAim } from './phoneAim.ts';
 import { PhoneProcess } from './phoneProcess.ts';
 import { PhoneReader } from './phoneReader.ts';
-import { hasGone, isScroll, MISSED, ON_KEYBOARD, PhoneScreen } from './phoneScreen.ts';
+import { PhoneScreen } from './phoneScreen.ts';
+import { isScroll } from './phoneScrolling.ts';
 import { looksSame } from './sameLook.ts';
 import { drawTapIndicator } from './tapIndicator.ts';
 import { WrittenSecrets, type WrittenStep } from './writtenSecrets.ts';
@@ -93,6 +96,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   readonly #deviceManagement: IDeviceManagementService | undefined;
   readonly #secrets: WrittenSecrets;
   readonly #screen = new PhoneScreen();
+  readonly #aim: PhoneAim;
   readonly #process = new PhoneProcess();
   /** The agent may think that this has closed the app. */
   #hasGoneHome = false;
@@ -114,6 +118,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     this.#host = host;
     this.#mobileMcp = mobileMcp;
     this.#reader = new PhoneReader(mobileMcp);
+    this.#aim = new PhoneAim(mobileMcp, this.#reader, this.#screen);
     this.#imageStorage = imageStorage;
     this.#deviceManagement = deviceManagement;
   }
@@ -139,7 +144,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       console.error(`[MobileAction] Error executing ${step.actionName}:`, message);
       this.#announce(step, { status: 'error', error: phoneTroubleIn(message) ?? message });
       // No agent can go on without its phone, and whatever it reported would be taken for the app's fault.
-      if (error instanceof PhoneLostError) throw error;
+      if (error instanceof UntestableError) throw error;
       return {
         observation: { screenshot: '', url: '' },
         response: { url: '', status: 'error', error: message },
@@ -166,7 +171,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const swiped = step.actionName === 'mobile_swipe' ? step.args.direction : undefined;
     const isWaiting = isLooking && this.#isLookingAgain(step);
     if (!isLooking) {
-      this.#deeds.push(swiped ?? step.actionName);
+      this.#deeds.push(swiped ?? (step.args.submit === true ? 'submit' : step.actionName));
       this.#lookedFor = undefined;
     }
     requireLeaveToForget(step);
@@ -180,10 +185,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
     const { sessionId, actionName, args, context } = step;
     const { signal } = context;
-    const tap = tapPointOf(actionName, args);
-    if (tap) this.#host.emit('tap:indicator', { sessionId, normX: tap.x, normY: tap.y });
+    const point = tapPointOf(actionName, args);
+    if (point) this.#host.emit('tap:indicator', { sessionId, normX: point.x, normY: point.y });
     const act = () => this.#act(step);
-    const { told, clickTarget, missed, remark } = isLooking
+    const { told, clickTarget, missed, remark, tap } = isLooking
       ? {}
       : await this.#withDevice(sessionId, actionName, act);
     // From here on it is a typed text like any other.
@@ -215,7 +220,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       const effect = this.#effectOf(step, sight, clickTarget);
       return { ...sight, told, tap, metadata: { ...metadata, ...effect, ...(note && { note }) } };
     } catch (error) {
-      if (isLooking || signal?.aborted || error instanceof PhoneLostError) throw error;
+      if (isLooking || signal?.aborted || error instanceof UntestableError) throw error;
       // An order that seems to have failed is placed twice.
       const reason = this.#secrets.hideIn(messageOf(error), written(step));
       const note = `${UNSEEN} (${reason}). Take a screenshot before you go on.`;
@@ -293,47 +298,40 @@ export class MobileActionExecutor implements IMobileActionExecutor {
 
   async #act(
     step: Step,
-  ): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string; remark?: string }> {
+  ): Promise<{ told?: string; clickTarget?: ClickTarget; missed?: string; remark?: string; tap?: Point }> {
     const { sessionId, actionName, projectId, config, context } = step;
     if (actionName === 'mobile_restart_app') return { told: await this.#restartApp(step) };
     if (!RESTARTING.has(actionName)) await this.#followApp(step);
     let args: Args = { ...step.args, projectId, hosts: context.secretHosts };
+    let tapped = {};
     if (isAimed(actionName)) {
       // Another agent may have made the phone ready, and somebody may have turned it since.
       const size = await this.#mobileMcp.getScreenSize(sessionId, context.signal);
       args = toDeviceUnits(actionName, args, size);
+      const at = tapPointOf(actionName, args);
+      if (at) {
+        const { x, y, ...hit } = await this.#takeAim(step, at);
+        args = { ...args, x, y };
+        tapped = { ...hit, tap: toAgentsScale({ x, y }, size) };
+      }
     }
-    const isTap = tapPointOf(actionName, args) !== undefined;
-    if (isTap) await this.#learnScreen(step);
-    if (isTap) await this.#demandGuest(step, Number(args.x), Number(args.y));
-    const clickTarget = isTap ? this.#screen.touch(Number(args.x), Number(args.y)) : undefined;
-    // Of several actions in one answer, only the first one meets the screen as it was listed.
-    const isKnown = isTap && !clickTarget && this.#deeds.length === 1;
-    const missed = isKnown && this.#screen.hasMissed(Number(args.x), Number(args.y)) ? MISSED : undefined;
-    const isKey = isKnown && this.#screen.isBeneathKeyboard(Number(args.x), Number(args.y));
     const isOpen = actionName === 'mobile_launch_app' && (await this.#isRunning(step, args.packageName));
     const appIdentifier = this.#process.appOf(config.mobileConfig);
     const call = serverCallFor(actionName, args, { ...config.mobileConfig, appIdentifier });
     const answer = await this.#call(step, call.tool, call.args);
-    const remark = isKey ? ON_KEYBOARD : isOpen ? STILL_OPEN : undefined;
     // Of all others the device only repeats where it tapped, in its own units, and what it typed.
-    return { clickTarget, missed, remark, told: ANSWERING.has(actionName) ? answer : undefined };
+    const told = ANSWERING.has(actionName) ? answer : undefined;
+    return { ...tapped, ...(isOpen && { remark: STILL_OPEN }), told };
   }
 
-  /** A busy phone does not always tell what it shows, and of a tap without a name nobody knows whether it was the right one. */
-  async #learnScreen({ sessionId, context }: Step): Promise<void> {
-    if (this.#deeds.length > 1 || !this.#screen.isUntold) return;
-    this.#screen.learn(await this.#reader.glimpse(sessionId, context.signal));
-  }
-
-  /** While the agent thought, an "Undo" may have gone. What lies beneath would be tapped, and the app blamed for it. */
-  async #demandGuest({ sessionId, context }: Step, x: number, y: number): Promise<void> {
-    // Between the actions of one answer there is no time for that.
-    const guest = this.#deeds.length === 1 ? this.#screen.guestAt(x, y) : undefined;
-    if (!guest || !hasGone(guest, await this.#reader.glimpse(sessionId, context.signal))) return;
-    throw new Error(
-      `"${guest.name}" has gone by itself since the last look, so nothing was tapped. That is no fault of the app: bring it back, and tap it in the same answer as what brings it.`,
-    );
+  async #takeAim({ sessionId, context }: Step, at: Point) {
+    try {
+      return await this.#aim.take({ ...at, sessionId, deeds: this.#deeds, signal: context.signal });
+    } catch (error) {
+      // Nothing was tapped, and whoever tries again without a look has still seen the same screen.
+      this.#deeds.pop();
+      throw error;
+    }
   }
 
   async #call({ sessionId, context }: Asking, tool: string, args: Args): Promise<string | undefined> {
@@ -387,7 +385,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       return await work();
     } catch (error) {
       const message = messageOf(error);
-      throw isPhoneLost(message) ? new PhoneLostError(message, { cause: error }) : error;
+      throw isPhoneLost(message) ? new UntestableError(message, { cause: error }) : error;
     } finally {
       console.log(`[MobileAction] ${name}: ${Math.round(performance.now() - start)} ms`);
       this.#host.emit('screencast:resume-polling', { sessionId });

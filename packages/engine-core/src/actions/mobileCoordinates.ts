@@ -39,6 +39,11 @@ export function toDeviceUnits(actionName: string, args: Args, { width, height }:
   return TAPS.has(actionName) ? { ...args, x: scale(args.x, width), y: scale(args.y, height) } : args;
 }
 
+export const toAgentsScale = ({ x, y }: Point, { width, height }: ScreenSize): Point => ({
+  x: Math.round((x / width) * 1000),
+  y: Math.round((y / height) * 1000),
+});
+
 function scale(value: unknown, length: number): unknown {
   return typeof value === 'number' ? Math.round((value / 1000) * length) : value;
 }

@@ -47,6 +47,11 @@ export class PhoneReader {
     return this.#ask(sessionId, { isGlimpse: true }, signal);
   }
 
+  /** Without the keyboard that a tap before has brought, as a tap will find it. */
+  glimpseBeforeTap(sessionId: string, signal?: AbortSignal): Promise<ScreenElement[]> {
+    return this.#ask(sessionId, { isGlimpse: true, isBeforeTap: true }, signal);
+  }
+
   list(sessionId: string, signal?: AbortSignal): Promise<ScreenElement[]> {
     return this.#ask(sessionId, {}, signal);
   }

@@ -54,6 +54,94 @@ test('what was scrolled out of view is still on the page, until something else h
   expect(look(screen, [text('Tea', 0)], 'down').aiSnapshot).not.toContain('Milk');
 });
 
+const button = (words: string, y: number): ScreenElement => ({
+  ...{ type: 'widget.Button', text: words, clickable: true, rect: { ...at(y), x: 50, width: 50 } },
+});
+
+const rows = (...names: string[]) =>
+  names.flatMap((name, index) => [text(name, 10 * index), button('Remove', 10 * index)]);
+
+const room = (number: number, y: number) => [text(`Room ${number}`, y), text('free', y), button('Book', y)];
+
+const meals = (...counts: number[]) =>
+  counts.flatMap((count, index) => {
+    const y = 20 * index;
+    return [text(['Soup', 'Rice'][index]!, y), text(String(count), y + 10), button('+', y + 10)];
+  });
+
+test.each<[what: string, before: ScreenElement[], after: ScreenElement[], hit: object]>([
+  [
+    'a finger follows what has moved',
+    [button('Cancel', 0), button('Pay', 10)],
+    [text('Soup', 0), button('Cancel', 10), button('Pay', 20)],
+    { x: 75, y: 25, clickTarget: { text: 'Pay' } },
+  ],
+  [
+    'also where other rows have the same button',
+    rows('Ana', 'Ben', 'Cem'),
+    rows('Ben', 'Cem'),
+    { y: 5, clickTarget: { beside: 'Ben' } },
+  ],
+  [
+    'also to the last one of them',
+    rows('Ana', 'Ben'),
+    rows('Ben'),
+    { y: 5, clickTarget: { text: 'Remove' } },
+  ],
+  [
+    'nothing takes the place of what has gone',
+    rows('Ana', 'Ben', 'Cem', 'Dan'),
+    rows('Ana', 'Cem', 'Dan'),
+    { instead: 'Remove' },
+  ],
+  ['nor does a row that is new', rows('Ana', 'Ben'), rows('Ana', 'Eva'), { instead: 'Remove' }],
+  [
+    'a number beside it may count up',
+    [text('1', 0), button('+', 0), text('2', 10), button('+', 10)],
+    [text('1', 0), button('+', 0), text('3', 10), button('+', 10)],
+    { y: 15, clickTarget: { text: '+', beside: '3' } },
+  ],
+  [
+    'also where another row says by now what this one has said',
+    meals(1, 0),
+    meals(2, 1),
+    { y: 15, clickTarget: { text: '+', beside: 'Soup, 2' } },
+  ],
+  [
+    'and where a message has come above it',
+    [text('Clean?', 0), button('Yes', 10), text('Friendly?', 20), button('Yes', 30)],
+    [text('Saved', 0), text('Clean?', 10), button('Yes', 20), text('Friendly?', 30), button('Yes', 40)],
+    { y: 25, clickTarget: { text: 'Yes' } },
+  ],
+  ['a bare place is not tapped', [text('Shop', 0), button('Pay', 10)], [text('Shop', 0)], { instead: '' }],
+  [
+    'of rooms that are all alike, the number counts',
+    [...room(11, 0), ...room(12, 10)],
+    [...room(10, 0), ...room(11, 10), ...room(12, 20)],
+    { y: 25, clickTarget: { beside: 'Room 12, free' } },
+  ],
+  [
+    'a menu may open where something else stood',
+    [text('Ana', 10)],
+    [button('Rename', 10)],
+    { y: 15, clickTarget: { text: 'Rename' } },
+  ],
+])('once the screen is another one, %s', (_what, before, after, hit) => {
+  const screen = new PhoneScreen();
+  look(screen, before);
+  expect(screen.aimAnew({ x: 75, y: 15 }, after, false)).toMatchObject(hit);
+});
+
+test.each([
+  ['a dialog that comes', [text('Shop', 0), button('Rate us', 10)], { instead: 'Rate us' }],
+  ['a screen without it', [text('Shop', 0)], { instead: '' }],
+  ['a second less on it', [text('Shop', 0), button('Pay (8)', 10)], { clickTarget: { text: 'Pay (8)' } }],
+])('while an agent only thinks, %s takes no tap that was meant for something else', (_what, after, hit) => {
+  const screen = new PhoneScreen();
+  look(screen, [text('Start', 0), button('Pay (9)', 10)]);
+  expect(screen.aimAnew({ x: 75, y: 15 }, after, true)).toMatchObject(hit);
+});
+
 test('a list goes on until somebody has tried to scroll on in vain', () => {
   const screen = new PhoneScreen();
   const list = { type: 'widget.ScrollView', scrollable: true, rect: at(0, 200) };
@@ -160,6 +248,7 @@ test('a switch without a name is told by its row', () => {
 test.each([
   ['in its row', 0],
   ['above it', 20],
+  ['below it', -15],
 ])('of several controls with one name a tap tells the words %s', (_, distance) => {
   const screen = new PhoneScreen();
   const entry = (words: string, y: number): ScreenElement[] => [

@@ -1,28 +1,26 @@
 // What a phone shows and what an action does to it, told as a browser tells it of a page: so every rule and every judge
-// that reads pages reads phones as well. Neither import needs Node.
+// that reads pages reads phones as well.
 import { messagesIn } from '../browser/capture/changeLog.ts';
 import { formatDomEvents } from '../browser/capture/domEvents.ts';
-import { type OutlineNode, writeOutline } from '../browser/capture/outline.ts';
+import { writeOutline } from '../browser/capture/outline.ts';
 import { findChanges } from '../browser/capture/pageChanges.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
 import type { Rectangle, ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
 import type { PassedMessage } from '../inPage/capture/messages.ts';
-
-/** By the end of the type's name, on Android and on iOS. The first one counts. */
-const ROLES: readonly [type: RegExp, role: string][] = [
-  [/RadioButton$/, 'radio'],
-  [/CheckBox$|CheckedTextView$/, 'checkbox'],
-  [/Switch(?:Compat|Material)?$|ToggleButton$/, 'switch'],
-  [/Button$|^Icon$/, 'button'],
-  [/EditText$|TextField$|TextArea$|SearchField$|AutoCompleteTextView$/, 'textbox'],
-  [/Spinner$/, 'combobox'],
-  [/SeekBar$|Slider$/, 'slider'],
-  [/Image(?:View)?$/, 'img'],
-];
-/** They have a name and hold something besides. */
-const FIELDS = ['textbox', 'combobox', 'slider'];
-/** Its text is the title of the page in it, which no screen shows. */
-const UNSEEN = /WebView$/;
+import { withoutNumbers } from '../reading/words.ts';
+import type { Point } from './mobileCoordinates.ts';
+import { isScroll, joined, scrollOf } from './phoneScrolling.ts';
+import {
+  gapBetween,
+  isControl,
+  isSame,
+  isWithin,
+  keyOf,
+  nodesOf,
+  sizeOf,
+  type Thing,
+  thingsOf,
+} from './phoneThings.ts';
 
 const LONGEST_NAME = 80;
 /** Such as title, author and price. */
@@ -39,15 +37,6 @@ export const MISSED = 'This tap went to a place where the app shows neither a co
 export const ON_KEYBOARD =
   'This tap went to the keyboard, which lies over the app there, and may have typed a letter. Go BACK to put it away, and see what the field holds.';
 
-interface Thing {
-  role: string;
-  name: string;
-  /** What a field holds. */
-  value: string;
-  area: Rectangle;
-  element: ScreenElement;
-}
-
 export interface Sight {
   /** Empty when the phone did not tell. */
   elements: readonly ScreenElement[];
@@ -59,6 +48,19 @@ export interface Sight {
   /** Nothing was done since then. */
   isUntouched?: boolean;
 }
+
+/** Where a finger goes, in the device's own pixels. */
+export interface Aimed extends Point {
+  clickTarget?: ClickTarget;
+}
+
+/** Texts by which people tell a control from others with its name. */
+interface Beside {
+  near?: readonly Thing[];
+  row?: readonly Thing[];
+}
+
+const wordsIn = ({ near = [], row = [] }: Beside): string[] => [...near, ...row].map(({ name }) => name);
 
 interface Glimpse {
   at: number;
@@ -135,9 +137,19 @@ export class PhoneScreen {
     return this.#picture;
   }
 
+  /** Another one each time that somebody looks. */
+  get sight(): object {
+    return this.#things;
+  }
+
   /** At the last sight, while it did before. A screen that never tells anything is not worth another question. */
   get isUntold(): boolean {
     return this.#isUntold;
+  }
+
+  /** Without a word on it, as in a game, nothing can be compared. */
+  get isTold(): boolean {
+    return this.#things.some(({ name }) => name);
   }
 
   /** What it should have told. */
@@ -168,9 +180,100 @@ export class PhoneScreen {
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
     const name = this.#nameOf(thing);
-    const beside = this.#wordsBeside(thing);
+    const isKnown = name && this.#namesakesOf(thing, name).length < 2;
+    const beside = isKnown ? '' : this.#wordsBeside(thing).join(', ').slice(0, LONGEST_NAME);
     const disabled = element.enabled === false;
     return { tag: '', role, text: name, accessibleName: name, ...(beside && { beside }), disabled };
+  }
+
+  /**
+   * Where a tap has to go once the screen has changed since the last sight, and what it hits there. Where what was meant has gone,
+   * only what stands in its place is told, unless the agent itself may have brought just that.
+   */
+  aimAnew(
+    { x, y }: Point,
+    elements: readonly ScreenElement[],
+    isUntouched: boolean,
+  ): Aimed | { instead: string } {
+    const now = new PhoneScreen();
+    now.#size = this.#size;
+    now.#things = thingsOf(elements);
+    const [meant, hit] = [this.#thingAt(x, y), now.#thingAt(x, y)];
+    const touch = (point: Point): Aimed => {
+      const clickTarget = now.touch(point.x, point.y);
+      this.#field = now.#field ?? this.#field;
+      return { ...point, clickTarget };
+    };
+    const there = meant ? this.#find(meant, now)[1] : [];
+    if (hit && there.includes(hit)) return touch({ x, y });
+    const moved = meant ? this.#findMoved(meant, now) : [];
+    if (meant && moved.length === 1) {
+      const { area } = moved[0]!;
+      // At the edge of the screen it may be cut off.
+      const [right, down] = [x - meant.area.x, y - meant.area.y];
+      return touch({
+        x: area.x + Math.min(right, area.width - 1),
+        y: area.y + Math.min(down, area.height - 1),
+      });
+    }
+    const isGone = meant && there.length === 0 && (now.hasMissed(x, y) || this.#isTwin(meant, hit, now));
+    const isOther = isGone || moved.length > 1 || (hit !== undefined && now.#findMoved(hit, this).length > 0);
+    const [wanted, found] = [meant && this.#nameOf(meant), hit && now.#nameOf(hit)];
+    const isLeft = meant?.role === hit?.role && withoutNumbers(wanted ?? '') === withoutNumbers(found ?? '');
+    return isOther || (isUntouched && !isLeft) ? { instead: found ?? '' } : touch({ x, y });
+  }
+
+  /** A thing of this screen, here and on another one. Of buttons that say the same, what stands beside them tells which is which. */
+  #find(thing: Thing, other: PhoneScreen): [here: Thing[], there: Thing[]] {
+    const name = this.#nameOf(thing);
+    const [here, there] = [this.#namesakesOf(thing, name), other.#namesakesOf(thing, name)];
+    if (here.length < 2 && there.length < 2) return [here, there];
+    const telling = this.#tellingWords(thing, here);
+    if (telling.length > 0) {
+      // A message may have come besides, or a state be another one.
+      const counts = there.map(
+        each => other.#wordsBeside(each).filter(words => telling.includes(words)).length,
+      );
+      const most = Math.max(1, ...counts);
+      return [[thing], there.filter((_, index) => counts[index] === most)];
+    }
+    const words = this.#wordsBeside(thing).join();
+    return [
+      here.filter(each => this.#wordsBeside(each).join() === words),
+      there.filter(each => other.#wordsBeside(each).join() === words),
+    ];
+  }
+
+  /** Whether the other thing only has the same name, as the same button in the next row. */
+  #isTwin(thing: Thing, other: Thing | undefined, screen: PhoneScreen): boolean {
+    const twins = this.#namesakesOf(thing, this.#nameOf(thing));
+    const isNamesake = other?.role === thing.role && screen.#nameOf(other) === this.#nameOf(thing);
+    return isNamesake && this.#tellingWords(thing, twins).length > 0;
+  }
+
+  /** What stands beside this one alone. A number counts up, and says by then what another row has said before. */
+  #tellingWords(thing: Thing, twins: readonly Thing[]): string[] {
+    const others = new Set(twins.flatMap(each => (each === thing ? [] : this.#wordsBeside(each))));
+    const isTelling = (words: string) => !/\d/.test(words) && !others.has(words);
+    const { near, row } = this.#textsBeside(thing);
+    return [...wordsIn({ near }).filter(isTelling).slice(-1), ...wordsIn({ row }).filter(isTelling)];
+  }
+
+  #wordsBeside(thing: Thing): string[] {
+    return wordsIn(this.#textsBeside(thing));
+  }
+
+  /** Where the other screen has it, and this one does not. */
+  #findMoved(thing: Thing, other: PhoneScreen): Thing[] {
+    const [here, there] = this.#find(thing, other);
+    return there.filter(
+      ({ area, element }) =>
+        !element.covered && !here.some(each => each.area.x === area.x && each.area.y === area.y),
+    );
+  }
+
+  #namesakesOf({ role }: Thing, name: string): Thing[] {
+    return this.#things.filter(other => other.role === role && this.#nameOf(other) === name);
   }
 
   /** A row that can be tapped has its words in its parts. */
@@ -178,13 +281,10 @@ export class PhoneScreen {
     return (name || this.#wordsIn(area)).slice(0, LONGEST_NAME);
   }
 
-  /** Of a control without a name of its own: what stands in its row, or else between it and the one before. */
-  #wordsBeside(thing: Thing): string {
-    const name = this.#nameOf(thing);
-    const twins = this.#things.filter(
-      other => isControl(other) && other.role === thing.role && this.#nameOf(other) === name,
-    );
-    if (!twins.includes(thing) || (name && twins.length < 2)) return '';
+  /** Of a control that its name may not tell from others: what stands in its row, and near it where that has no words. */
+  #textsBeside(thing: Thing): Beside {
+    const twins = this.#namesakesOf(thing, this.#nameOf(thing)).filter(isControl);
+    if (!twins.includes(thing)) return {};
     const texts = this.#things.filter(
       other =>
         other.name &&
@@ -193,14 +293,30 @@ export class PhoneScreen {
     );
     const { y, height } = thing.area;
     const row = texts.filter(({ area }) => area.y < y + height && y < area.y + area.height);
-    const before = twins[twins.indexOf(thing) - 1];
-    const [from, to] = [before ? this.#things.indexOf(before) : -1, this.#things.indexOf(thing)];
-    const above = new Set(this.#things.slice(from + 1, to));
-    const words = row.length > 0 ? row : texts.filter(other => above.has(other)).slice(-MOST_WORDS);
-    return words
-      .map(each => each.name)
-      .join(', ')
-      .slice(0, LONGEST_NAME);
+    if (row.some(({ name }) => /\p{L}/u.test(name))) return { row };
+    const others = texts.filter(text => !row.includes(text));
+    return { near: this.#nearestOf(others, thing, twins), row };
+  }
+
+  /** Above it, or below it where each of its twins has its words there. The nearest one comes last. */
+  #nearestOf(texts: readonly Thing[], thing: Thing, twins: readonly Thing[]): Thing[] {
+    const places = new Map(this.#things.map((each, index) => [each, index]));
+    const between = (one?: Thing, other?: Thing) => {
+      const [from, to] = [one ? places.get(one)! : -1, other ? places.get(other)! : places.size];
+      return texts.filter(text => from < places.get(text)! && places.get(text)! < to);
+    };
+    const around = twins.map((twin, index) => ({
+      twin,
+      above: between(twins[index - 1], twin).slice(-MOST_WORDS),
+      below: between(twin, twins[index + 1])
+        .slice(0, MOST_WORDS)
+        .reverse(),
+    }));
+    const isBelow = around.every(
+      ({ twin, above, below }) => gapBetween(twin, below.at(-1)) < gapBetween(twin, above.at(-1)),
+    );
+    const { above, below } = around[twins.indexOf(thing)]!;
+    return isBelow ? below : above;
   }
 
   /** The smallest one first. */
@@ -245,55 +361,7 @@ export class PhoneScreen {
   }
 }
 
-// ---- Reading
-
-const thingsOf = (elements: readonly ScreenElement[]): Thing[] =>
-  elements.flatMap(element => thingOf(element) ?? []);
-
-function thingOf(element: ScreenElement): Thing | undefined {
-  const { type = '', text, label, name, value } = element;
-  const area = element.rect ?? element.coordinates;
-  if (!area || UNSEEN.test(type)) return undefined;
-  const role = ROLES.find(([ending]) => ending.test(type))?.[1] ?? (element.clickable ? 'button' : 'text');
-  const called = tidy(label || name);
-  return FIELDS.includes(role)
-    ? { role, area, element, name: called, value: tidy(text || value) }
-    : { role, area, element, name: tidy(text) || called || tidy(value), value: '' };
-}
-
-const tidy = (text: unknown): string =>
-  String(text ?? '')
-    .replace(/\s+/g, ' ')
-    .trim();
-
-/** iPhones tell the state of a switch as its value. */
-const isOn = ({ role, element }: Thing): boolean =>
-  element.checked === true || (role === 'switch' && element.value === '1');
-
-const isControl = ({ role, element }: Thing): boolean =>
-  !['text', 'img'].includes(role) || !!element.clickable;
-
-function nodesOf(things: readonly Thing[]): OutlineNode[] {
-  return things.flatMap((thing): OutlineNode[] => {
-    const { role, name, value, element } = thing;
-    if (!name && !FIELDS.includes(role) && element.checked === undefined) return [];
-    if (role === 'text') return [name];
-    return [
-      {
-        role,
-        name,
-        ...(value && { text: value }),
-        ...(isOn(thing) && { checked: true }),
-        ...(element.selected && { selected: true }),
-        ...(element.enabled === false && { disabled: true }),
-      },
-    ];
-  });
-}
-
 // ---- Comparing
-
-const keyOf = ({ role, name }: Thing): string => `${role} ${name}`;
 
 function guestsOf(
   before: readonly Thing[],
@@ -305,11 +373,6 @@ function guestsOf(
   const known = before.filter(thing => !guests.some(guest => isSame(guest, thing)));
   return after.filter(thing => thing.name && !known.some(other => isSame(other, thing)));
 }
-
-/** Its words may count down, and it may move. */
-const isSame = (one: Thing, other: Thing): boolean =>
-  one.role === other.role &&
-  (one.name === other.name || (one.area.x === other.area.x && one.area.y === other.area.y));
 
 /** Whether nothing of it is left on the screen. Of a screen that tells nothing, nobody knows. */
 export function hasGone(thing: Thing, elements: readonly ScreenElement[]): boolean {
@@ -338,83 +401,6 @@ function passedIn(
   return [...passed.values()];
 }
 
-interface Scroll {
-  /** How far the content went; less than 0 is up. */
-  way: number;
-  /** Between bars that stay. */
-  top: number;
-  bottom: number;
-  /** What has come along stands from here to there by now. */
-  first: number;
-  last: number;
-}
-
-/** Other ways turn pages, or move a thing. */
-export const isScroll = (swiped: unknown): boolean => swiped === 'up' || swiped === 'down';
-
-/** A finger that goes up takes the screen's content along. Whatever else it does, such as refreshing a list, does not. */
-function scrollOf(before: readonly Thing[], after: readonly Thing[], swiped: unknown): Scroll | undefined {
-  const direction = { up: -1, down: 1 }[String(swiped)] ?? 0;
-  const now = singlesIn(after);
-  const known = [...singlesIn(before)].flatMap(([key, { area }]) => {
-    const place = now.get(key)?.area;
-    if (!place) return [];
-    // Of what is cut off at an edge, only the other end tells how far it went.
-    const isTopCut = place.height !== area.height && place.height < area.height === direction < 0;
-    return { ...area, way: place.y - area.y + (isTopCut ? place.height - area.height : 0) };
-  });
-  const ways = Map.groupBy(
-    known.filter(({ way }) => way * direction > 0),
-    ({ way }) => way,
-  );
-  const [moved] = [...ways.values()].toSorted((one, other) => other.length - one.length);
-  if (!moved) return undefined;
-  const { way } = moved[0]!;
-  const places = moved.map(({ y }) => y);
-  const [first, last] = [Math.min(...places), Math.max(...places)];
-  const still = known.filter(each => each.way === 0);
-  return {
-    way,
-    top: Math.max(...still.filter(({ y }) => y < first).map(({ y, height }) => y + height)),
-    bottom: Math.min(...still.filter(({ y }) => y > last).map(({ y }) => y)),
-    first: first + way,
-    last: last + way,
-  };
-}
-
-/** What stands there only once is known again. */
-const singlesIn = (things: readonly Thing[]): Map<string, Thing> =>
-  new Map(
-    [...Map.groupBy(things, keyOf)].flatMap(([key, [thing, ...more]]) =>
-      thing!.name && more.length === 0 ? [[key, thing!]] : [],
-    ),
-  );
-
-/** By its place: rows say the same, and each keeps its own words. */
-function joined(
-  page: readonly Thing[],
-  screen: readonly Thing[],
-  { way, top, bottom, first, last }: Scroll,
-): Thing[] {
-  const others = page.flatMap(thing => {
-    const { area } = thing;
-    const moved = { ...area, y: area.y + way };
-    const isAt = (place: Rectangle) =>
-      screen.some(other => keyOf(other) === keyOf(thing) && isLevel(other.area, place));
-    const isFixed = (area.y < top || area.y >= bottom) && isAt(area);
-    // Amid what has come along, the screen alone knows what is there by now.
-    const isGone = moved.y >= first && moved.y <= last;
-    return isFixed || isGone || isAt(moved) ? [] : { ...thing, area: moved };
-  });
-  const isAbove = ({ area }: Thing) => area.y < first;
-  return [...others.filter(isAbove), ...screen, ...others.filter(thing => !isAbove(thing))];
-}
-
-function isLevel(one: Rectangle, other: Rectangle): boolean {
-  const shared = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
-  return shared >= Math.min(one.height, other.height) / 2;
-}
-
 /** A game, a map or a film: something without a word, in whose place no words stand. */
 function isPainted(things: readonly Thing[], screen: number): boolean {
   return things.some(
@@ -425,11 +411,3 @@ function isPainted(things: readonly Thing[], screen: number): boolean {
       !things.some(other => other.name && isWithin(other.area, area)),
   );
 }
-
-const sizeOf = ({ width, height }: Rectangle): number => width * height;
-
-const isWithin = (inner: Rectangle, outer: Rectangle): boolean =>
-  inner.x >= outer.x &&
-  inner.y >= outer.y &&
-  inner.x + inner.width <= outer.x + outer.width &&
-  inner.y + inner.height <= outer.y + outer.height;

@@ -2,8 +2,8 @@
 // they stand. Between the processes an error travels as text ("<name>: <message>" behind a prefix), so what a reader
 // needs to know stands in the message, and `recover...` turns the text back into the error.
 import type { PageGuardErrorName } from '../contracts/browserService.ts';
-import { PhoneLostError } from './deviceErrors.ts';
 import { errorText, messageBehindName } from './errorText.ts';
+import { UntestableError } from './untestable.ts';
 
 export class CloudflareBlockError extends Error {
   override readonly name = 'CloudflareBlockError' satisfies PageGuardErrorName;
@@ -188,8 +188,8 @@ export type PageGuardError =
   | BrowserUnobservableError;
 
 /** The error that must end an agent's turn, or nothing when the failure concerns one action only. */
-export function recoverPageGuardError(error: unknown): PageGuardError | PhoneLostError | undefined {
-  if (error instanceof PhoneLostError) return error;
+export function recoverPageGuardError(error: unknown): PageGuardError | UntestableError | undefined {
+  if (error instanceof UntestableError) return error;
   return (
     recoverCloudflareBlockError(error) ??
     recoverCredentialRejectedError(error) ??

@@ -87,11 +87,6 @@ export const phoneTroubleIn = (text: string): string | undefined =>
 /** An error of the host comes with its name in front. */
 const withoutName = (text: string): string => text.trim().replace(/^\w*Error: /, '');
 
-/** The phone went away in the middle of the work, or cannot do what it takes. Its message tells the user what to do. */
-export class PhoneLostError extends Error {
-  override readonly name = 'PhoneLostError';
-}
-
 const USER_MESSAGES: Record<Exclude<DeviceErrorCategory, 'device_init_other'>, string> = {
   adb_unavailable:
     "I couldn't reach ADB to talk to the Android device. Check that ADB is installed and the daemon is running (try `adb kill-server && adb start-server`), then send the message again.",

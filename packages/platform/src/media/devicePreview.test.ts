@@ -62,7 +62,10 @@ test('a project without a device does not keep the picture of the last one', asy
   await preview.start('p2', AVD);
   late.resolve({ base64: 'late', mimeType: 'image/png' });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(state()).toEqual({ status: 'error' });
+  expect(state()).toMatchObject({
+    status: 'error',
+    trouble: expect.stringContaining('first test starts it'),
+  });
   expect(picture()).toBeUndefined();
 });
 

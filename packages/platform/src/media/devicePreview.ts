@@ -25,6 +25,8 @@ type Devices = Pick<
 >;
 
 const MAX_FAILURES = 5;
+/** For a new project, before anybody has tested anything. */
+const ASLEEP = 'The emulator does not run yet. The first test starts it.';
 /** A phone that is plugged in again, or an emulator that somebody starts, shows without being asked for. */
 const RETRY_MS = 5000;
 
@@ -55,7 +57,7 @@ export class DevicePreview {
     try {
       const id = await findDeviceId(this.#devices, config);
       if (!isCurrent()) return;
-      if (!id) throw new Error('The device does not run.');
+      if (!id) throw new Error(ASLEEP);
       const name = await findDeviceName(this.#devices, config, id);
       if (!isCurrent()) return;
       this.#shown = { identity, stopWatching: this.#watch({ id, name }, projectId, config) };
@@ -103,11 +105,9 @@ export class DevicePreview {
     const isKnown = appStore.get(devicePreviewAtom).status === 'error';
     if (!isKnown) console.warn('[DevicePreview] Failed to start:', error);
     this.stop();
-    appStore.set(devicePreviewAtom, {
-      status: 'error',
-      device,
-      trouble: phoneTroubleIn(hostFailureText(error)),
-    });
+    const text = hostFailureText(error);
+    const trouble = text === ASLEEP ? text : phoneTroubleIn(text);
+    appStore.set(devicePreviewAtom, { status: 'error', device, trouble });
     const generation = this.#generation;
     setTimeout(() => {
       if (generation === this.#generation) void this.#connect(projectId, config);

@@ -1,0 +1,17 @@
+// Some apps open their login by a link, and no phone tells whose page it is. The user can: agents ask in these words, and the
+// answer stands among the project's notes from then on.
+
+/** Nothing where a link has no name, so that nobody could tell which one is meant. */
+export function loginBehind(links: readonly string[], app: string): string | undefined {
+  const names = links.map(name => name.replace(/["\s]+/g, ' ').trim());
+  const way = names.join(' › ');
+  return names.length === 0 || names.includes('') || way.length > MOST_CHARS
+    ? undefined
+    : `the login behind "${way}" in ${app}`;
+}
+const MOST_CHARS = 200;
+
+export const loginsNamedIn = (text: string): string[] =>
+  text.match(/the login behind "[^"\n]+" in \w[\w.-]*\w/gi)?.map(login => login.replace(/^T/, 't')) ?? [];
+
+export const noteOnLogin = (login: string): string => `${login.replace(/^t/, 'T')} is the app's own.`;
