@@ -6,6 +6,8 @@ import { refsFromTestPlan } from '../runtime/sourceDocumentReader.ts';
 import { answer, answerFailures, endTurnWith } from '../runtime/toolAnswer.ts';
 import { handleRunWithCredentialRole } from './chat/oneRunRole.ts';
 import { handleProposeUpdate } from './chat/proposals.ts';
+import { withNamedAccounts } from './chat/toldAccounts.ts';
+import { awaitAnnouncedWork } from './evidence/announcedWork.ts';
 import { demandEvidence, isolateVerifyMarker, tellStepText } from './evidence/gates.ts';
 import { recordLook } from './evidence/observations.ts';
 import { lookAgainForPins } from './evidence/pins.ts';
@@ -62,6 +64,7 @@ const RECORDERS: readonly Recorder[] = [
   noteQuietError,
   recordWait,
   recordLook,
+  awaitAnnouncedWork,
   lookAgainForPins,
   takeCanonicalPicture,
   recordClick,
@@ -87,7 +90,11 @@ const TOOLS: ReadonlyMap<string, Handler<Runner>> = new Map<string, Handler<Runn
   ['check_email', readMail],
   [
     'read_source_document',
-    (runtime, call) => handleReadSourceDocument(runtime, call, refsFromTestPlan(runtime.turn.plan)),
+    (runtime, call) => {
+      const { baseDeps, turn } = runtime;
+      const stores = { ...baseDeps, ...withNamedAccounts(turn) };
+      return handleReadSourceDocument(runtime, call, refsFromTestPlan(turn.plan), stores);
+    },
   ],
 ]);
 

@@ -124,6 +124,7 @@ export type SendBackReason =
   | 'server_failed'
   | 'incomplete_step_results'
   | 'pages_say_otherwise'
+  | 'used_up'
   | 'user_has_written';
 
 /** The agent that executes plans, as its parts see it. */

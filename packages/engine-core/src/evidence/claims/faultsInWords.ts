@@ -25,6 +25,8 @@ export interface ToldWork {
   files?: readonly string[];
   /** Areas that were to be tested before, and are parts of it, too. Somebody may have tested them under another name. */
   leftOver?: readonly string[];
+  /** "Never touch the admin area" was said once, and leaves it out of every request. */
+  notes?: readonly string[];
   /** The reports were searched for faults before. */
   isClear?: boolean;
 }
@@ -86,11 +88,12 @@ const PARTS = `"parts": each thing that the request wants tested, with the numbe
 * A part is what the request itself names, in whatever words. What it leaves out on purpose is none, nor is signing in only to get there, nor what it wants done with the test, such as saving it as a plan.
 * A request for the whole app is a single part, tested by whatever was, but not by a test of only what the user has added to it.
 * The reports explain the deeds, and prove nothing by themselves. Nobody has tested a part when a report says that it was left out, when no report tells of it, when what was done cannot have tested it, or when that was in another browser than the request names.
+* Where the request gives the agents only so much time, what they did not get to in it is a part as well, and has no deeds.
 * What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.`;
 const FILES =
   'The user has attached these files. Where the request wants tested what one of them lists, each of its tests that nobody has made is a part, and all others are one together. Any other file is data.';
 const LEFT_OVER =
-  'Agents were to test each of these areas before, and did not. Each is a part as well, with this very name as "part". Its "deeds" are what has been done there since, under whatever name. Where the request never was for it, or leaves it out by now, copy the words of the request that say so into "leftOutBy"; a request for the whole app wants all of them.';
+  'Agents have found or planned each of these areas before, and nobody has tested it under this name. Each is a part as well, with this very name as "part". Its "deeds" are what has been done there since, under whatever name. Where the request never was for it, or the user wants it left alone, copy the words that say so into "leftOutBy"; a request for the whole app wants all of them.';
 
 const MOST_CHARS = 2000;
 /** Behind a pasted text or many messages may stand one more part. */
@@ -99,7 +102,17 @@ const MOST_CHARS_OF_REPORT = 8000;
 
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
 export async function readReports(
-  { reports, others = [], work, issues, request, files = [], leftOver = [], isClear = false }: ToldWork,
+  {
+    reports,
+    others = [],
+    work,
+    issues,
+    request,
+    files = [],
+    leftOver = [],
+    notes = [],
+    isClear = false,
+  }: ToldWork,
   asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
 ): Promise<ToldInWords | undefined> {
   const isForParts = request !== undefined && work !== undefined;
@@ -128,6 +141,9 @@ export async function readReports(
         : []),
       ...(isForParts && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
       ...(isForParts && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
+      ...(isForParts && leftOver.length > 0 && notes.length > 0
+        ? [`What the user has said of all tests:\n${list(notes, MOST_CHARS)}`]
+        : []),
       `Reports:\n${[...told, ...others.map(text => `- ${quoteForModel(text, MOST_CHARS_OF_REPORT)}`)].join('\n')}`,
       ...(isForParts ? [`Recorded deeds:\n${numbered(work)}`] : []),
       `Filed issues:\n${issues.map(({ title }, place) => `- (I${place + 1}) ${quoteForModel(title, MOST_CHARS)}`).join('\n') || '(none)'}`,
@@ -156,23 +172,24 @@ export async function readReports(
   if (!isWhole || named.length < faults.size) return undefined;
   return {
     faults: named,
-    missing: untested(data.parts ?? [], { work, request, leftOver }),
+    missing: untested(data.parts ?? [], { work, request, leftOver, notes }),
   };
 }
 
 function untested(
   parts: NonNullable<z.infer<typeof WRITTEN>['parts']>,
-  { work = [], request = '', leftOver = [] }: Partial<ToldWork>,
+  { work = [], request = '', leftOver = [], notes = [] }: Partial<ToldWork>,
 ): string[] {
   const count = work.flatMap(({ deeds }) => deeds).length;
   const left = new Set(leftOver.map(wordsOnly));
+  const said = [request, ...notes].map(wordsOnly);
   const answered = new Set<string>();
   const missing = parts.flatMap(({ part, deeds, leftOutBy }) => {
     const name = readMarkup(part).trim();
     const reason = wordsOnly(readMarkup(leftOutBy ?? ''));
     answered.add(wordsOnly(name));
     const isTested = numbersIn(deeds).some(number => number >= 1 && number <= count);
-    const isUnwanted = left.has(wordsOnly(name)) && reason !== '' && wordsOnly(request).includes(reason);
+    const isUnwanted = left.has(wordsOnly(name)) && reason !== '' && said.some(text => text.includes(reason));
     return isTested || isUnwanted || !name ? [] : [name];
   });
   const isAnswered = (area: string) => {

@@ -22,7 +22,7 @@ ${escapeMarkup(claim)}
 ${escapeMarkup(objection)}
 </objection>
 
-What the objection tells of the application is true: a browser recorded it. What follows from it is for you to find out. It refutes the claim only when what the claim misses did come or is there, when what the claim calls wrong is right, or when what the claim tells never took place or was the agent's own doing.
+What the objection tells of the application is true: a browser recorded it. What follows from it is for you to find out. It refutes the claim only when what the claim misses did come or is there, when what the claim calls wrong is right, or when what the claim tells never took place or was the agent's own doing, also in an earlier run of this test.
 
 The claim can be right when the objection is about something else, or when something came, but not what the claim asks for. In doubt it can be right.`;
   const answer = await askForAnswer({ ...settings, prompt, schema: ANSWER, maxOutputTokens: 200 });

@@ -19,6 +19,8 @@ export interface PassedCheck {
   isAction?: boolean;
   /** It only leads to where the test begins. */
   isPreparation?: boolean;
+  /** It has failed already, unless an earlier run is the reason. */
+  isFailed?: boolean;
   expected?: string;
   /** No page has the expected value as it is written. */
   isMissing?: boolean;
@@ -65,8 +67,11 @@ export interface PassReview {
 export interface Judgement {
   /** Position of the check, from 0. */
   index: number;
-  /** "unknown": it would take a picture to tell, or something that nobody has done. */
-  verdict: 'holds' | 'contradicted' | 'unknown';
+  /**
+   * "unknown": it would take a picture to tell, or something that nobody has done. "used-up": an earlier run has left nothing to
+   * test it with.
+   */
+  verdict: 'holds' | 'contradicted' | 'unknown' | 'used-up';
   /** The line of the page that decides; empty when nothing speaks for the check. */
   fact: string;
   /** A sentence for people. */
@@ -81,7 +86,7 @@ export interface ReviewAnswer {
 }
 
 const JUDGEMENT = z.object({
-  check: z.number().int(),
+  check: z.number().int().describe('The number in front of it, and not that of its step'),
   fact: z
     .string()
     .describe(
@@ -91,7 +96,7 @@ const JUDGEMENT = z.object({
   reason: z
     .string()
     .describe('What the pages show in place of what the check wants, or why they do not tell. One sentence'),
-  verdict: z.enum(['holds', 'contradicted', 'unknown']),
+  verdict: z.enum(['holds', 'contradicted', 'unknown', 'used-up']),
 });
 
 /** Without them an objection is as good. */
@@ -129,16 +134,17 @@ export async function findContradictedPasses(settings: Settings, review: PassRev
       maxRetries: 2,
     });
   // A small model sometimes answers in another form.
-  const answer = readAnswer(await ask()) ?? readAnswer(await ask());
+  const { length } = review.checks;
+  const answer = readAnswer(await ask(), length) ?? readAnswer(await ask(), length);
   if (!answer) throw new Error('The judge of passes gave no usable answer');
   // What only tells of another line, such as where it stands, is for people the worse proof.
-  const lines = review.pages
+  const lines = [...review.pages, ...(review.actions ?? [])]
     .flatMap(page => page.split('\n'))
     .toSorted((one, other) => Number(IS_NOTE.test(one)) - Number(IS_NOTE.test(other)));
   const judgements = answer.judged.flatMap(({ check, fact: quoted, reason = '', verdict }) => {
-    const fact = findLine(lines, quoted) ?? (review.pictures.length > 0 ? readMarkup(quoted) : undefined);
+    const fact = findQuote(lines, quoted) ?? (review.pictures.length > 0 ? readMarkup(quoted) : undefined);
     // Without a picture that could show it, a line that no page has was made up.
-    return !review.checks[check - 1] || fact === undefined ? [] : { index: check - 1, verdict, fact, reason };
+    return fact === undefined ? [] : { index: check - 1, verdict, fact, reason };
   });
   const trouble = readMarkup(answer.error).trim();
   const isSeen = review.pictures.length > 0 || findLine(lines, trouble) !== undefined;
@@ -147,13 +153,28 @@ export async function findContradictedPasses(settings: Settings, review: PassRev
 
 const IS_NOTE = /^\s*\[/;
 
-/** One of them that is written badly takes nothing from the others, but when all are, nobody knows what was meant. */
-function readAnswer(answer: Record<string, unknown> = {}) {
+/**
+ * One of them that is written badly takes nothing from the others, but when all are, nobody knows what was meant. Nor does
+ * anybody where one names a check that there is not, such as by the number of its step.
+ */
+function readAnswer(answer: Record<string, unknown> = {}, checks: number) {
   const doubts = typeof answer.doubts === 'string' ? readJsonAnswer(answer.doubts) : answer.doubts;
   if (!Array.isArray(doubts)) return undefined;
-  const judged = doubts.flatMap(each => JUDGEMENT_AS_WRITTEN.safeParse(each).data ?? []);
+  const written = doubts.flatMap(each => JUDGEMENT_AS_WRITTEN.safeParse(each).data ?? []);
+  // Of a single check, its number tells nothing.
+  const judged = checks === 1 ? written.map(each => ({ ...each, check: 1 })) : written;
   const error = typeof answer.error === 'string' ? answer.error : '';
-  return doubts.length > 0 && judged.length === 0 ? undefined : { judged, error };
+  const isMisnumbered = judged.some(({ check }) => check < 1 || check > checks);
+  return isMisnumbered || (doubts.length > 0 && judged.length === 0) ? undefined : { judged, error };
+}
+
+/** Who means a whole record may quote several of its lines at once. */
+function findQuote(lines: readonly string[], quoted: string): string | undefined {
+  const line = findLine(lines, quoted);
+  if (line !== undefined) return line;
+  const parts = quoted.split(/\n|…|\.{3}| \| /).filter(part => wordsOnly(part));
+  const found = parts.flatMap(part => findLine(lines, part) ?? []);
+  return parts.length > 1 && found.length === parts.length ? [...new Set(found)].join(' | ') : undefined;
 }
 
 /** All of the line: who leaves out its "[checked]" would turn it around. The judge has read it with its marks escaped. */
@@ -187,7 +208,7 @@ const REFUSED =
   'It is also contradicted when it says that something is saved, sent or changed, the server has refused right that, and the page does not say so itself. Then the fact stays empty.\n';
 
 const ON_PHONES = `
-The records of a phone do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. And where more lay further down, a check that something is gone or is nowhere is "unknown" until somebody has scrolled there, and so is one that something is there which none of its pages shows. This goes for no other check.
+The records of a phone do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. And where more lay further down, a check that something is gone or is nowhere is "unknown" until somebody has scrolled there, and so is one that something is there which none of its pages shows. This goes for no other check. Behind the colon of a field that holds nothing may stand the words by which it asks for a text, such as "Search".
 `;
 
 const WITH_KEPT_DATA = `
@@ -225,34 +246,44 @@ A check is "contradicted" when its pages show
 - in their picture, another colour, a picture that has not loaded, or a text that nobody can read.
 ${isPhone ? '' : REFUSED}
 It "holds" when
-- the pages say the same in other words, in another format or language, or say more than it asks for;
+- the pages say more than it asks for, or the same in another format, language or wording, unless it checks the wording itself;
 - only something else than these pages could tell, such as a clock, a mail, a file or another window, or the place may be among the lines left out;
 ${isPhone ? '' : '- it was a message that may have gone before the page was recorded, and another sign speaks for it;\n'}- a matter of taste would decide, or a sum or count too long to be sure of.
 
-An action is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or another control that does something else, or when the page that it left lacks what the action itself wants to see. It "holds" when the control only has a slightly other name, when the tester did it a little earlier or later than he said, and, but for what people store, when the application was already as the action wants it.
+An action is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or that does something else, such as "Delete" for "Archive", or when the page that it left lacks what the action itself wants to see. It "holds" when the control does the same under another name or in another place, when the tester did it a little earlier or later than he said, or, except in what people store, when the application was already so.
 
 The step of a check may want something done before anybody looks, such as "Reload the page" or "Turn the phone". Where nobody did that, and the application was not so already, the check is "contradicted", whatever its pages show, and the fact stays empty. To look, scroll, wait or go somewhere is nothing of that kind.
 
+A check that something is not, or no longer, in some place, such as the list behind a tab, is "unknown" until one of its pages shows this very place open: nothing is missing from a list that nobody has seen.
+
 ${tellLeftovers(isPhone, keepsData)}${hasRunBefore ? RAN_BEFORE : ''}
 
-Where an expected value is said to be missing, always answer. The check only holds if a page shows the same value in another notation, language or wording, and that line is the fact. Always answer as well where only a picture can show a value or a check, and look at it there, and where something may lie further down.
+Where an expected value is said to be missing, always answer. The check only holds if a page shows the same value, as told above, and that line is the fact. Always answer as well where only a picture can show a value or a check, and look at it there, and where something may lie further down.
 ${isPhone ? ON_PHONES : ''}${keepsData ? WITH_KEPT_DATA : ''}${pictures.length > 0 ? '' : 'There are no pictures. Where only a picture could tell, such as a colour, the verdict is "unknown".\n'}
 What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records. In doubt a check holds.`;
+
+/** Or a feature that has stopped working passes for ever, by what it did when it still worked. */
+const tellLeftovers = (isPhone = false, keepsData = false): string =>
+  `An earlier test may have left what people store just as a step wants to make it, and then nobody has seen whether that still works. Where this test was to change it, only the difference that it has made counts:
+- An entry that was to be added is there if this very list has one more that reads so than before, or if it has moved the others on by one place, as in a list of only the latest ones. If neither is so, and none was taken away in between, it is missing. One that was to be deleted is gone if one fewer reads so, or if others have moved up to fill its place. Where entries that read the same fill the whole page, nobody can tell, and both are "unknown".
+- A number or a total that earlier tests have changed as well is right if the actions of this test have changed it by just what the plan wants, also where an exact value is expected and said to be missing. The line with the new number is the fact then.
+- Where a step was to set something, such as a switch in the settings, a favourite${keepsData ? ', a sign-in' : ''} or an address, and it was so already, as a click or tap without any effect tells as well, that action and each check of what it has set are "unknown", unless the tester has first changed it to something else, ${isPhone ? 'restarted the application' : 'loaded the page anew'}, found it still changed, and only then done the step. If it was no longer changed, they are "contradicted".
+A place in the application${keepsData ? '' : ', a sign-in'}, what a step only prepares or makes sure of and what is chosen in a form that is yet to be sent are nothing of that kind.`;
 
 /** A list that nobody has seen before shows the entry of an earlier run in place of one that was never saved. */
 const RAN_BEFORE = `
 
-Earlier runs of this very plan, the one in which it was written included, have mostly entered the same, and the application may have kept it. So where a check wants to see an entry that the tester was to add, such as a task or an order, and it reads the same in every run, it holds only if more such entries stand there than before, as an earlier page of this very list or an earlier change of it tells, or if the entry itself tells that it is new, by the time of this test or by the very number that its confirmation has named. A high number alone tells nothing. If there are as many as before, it is "contradicted", unless the old one was taken away and came back with the new one, and only "unknown" where the application says that it has this entry already. A page where the list was not open yet, such as before the same search, does not tell what stood in it, and where more lay further down, or such entries fill the whole page or a list of only the latest ones, nobody knows how many there are. If nobody has seen this list before the entry was added, and no further one was added since, it is "unknown", whatever a message said. This goes for entries in lists that the application keeps, and not for what a page only repeats, such as a search, a sign-in or a confirmation.`;
-
-/** Or a feature that has stopped working passes for ever, by what it did when it still worked. */
-const tellLeftovers = (isPhone = false, keepsData = false): string =>
-  `What people store, an earlier test may have left just as a step wants to make it, and then nobody has seen whether that still works. So an entry that was to be added to a list is missing when this very list had as many that read the same before, no number of them has gone up, and none was taken away in between, and one that was to be deleted is gone when one fewer reads the same. Where the actions of this test add to a list, a number or a total, or take from it, earlier tests have done the same: a check that expects an exact one holds when these actions have changed it by just what the plan wants and the same ones, done before, explain the rest, also where its expected value is said to be missing. The line with the new number is the fact then. And where a step is to set what is stored, such as a switch in the settings, a favourite${keepsData ? ', a sign-in' : ''} or an address, and it was so already, as a click or tap without any effect tells as well, that action and each check of what it has set are "unknown", unless the tester has first changed it to something else, ${isPhone ? 'restarted the application' : 'loaded the page anew'}, found it still changed, and only then done the step. If it was no longer changed, they are "contradicted". A place in the application${keepsData ? '' : ', a sign-in'}, what a step only prepares or makes sure of and what is chosen in a form that is yet to be sent are nothing of that kind.`;
+Earlier runs of this very plan, the one in which it was written included, have mostly entered the same, and the application may have kept it:
+- An entry that reads the same in every run, such as a task or an order, holds only by such a difference, as an earlier page of this very list or an earlier change of it tells, or if the entry itself tells that it is new, by the time of this test or by the very number that its confirmation has named. A high number alone tells nothing. Nor does a page where the list was not open yet, such as before the same search, and where more lay further down, nobody knows how many there are. If nobody has seen this list before the entry was added, and no further one was added since, it is "unknown", whatever a message said. This does not go for what a page only repeats, such as a search, a sign-in or a confirmation.
+- They, or the time since, may have used up what this test needs, but never what no earlier run has entered: the application says that the voucher was redeemed or that it has this entry already, or its pages show that the order was cancelled, the entry deleted or the day over before the tester came. That is no fault, and each action and check that this has spoilt is "used-up", also where the pages contradict it or nobody could carry it out.
+- Of what has failed already, answer only what is "used-up".`;
 
 function lineOf(
   {
     check,
     isAction,
     isPreparation,
+    isFailed,
     expected,
     isMissing,
     isPictured,
@@ -269,7 +300,12 @@ function lineOf(
     (isPictured && ', which only a picture can show') ||
     (isOutOfSight && ', which may lie further down') ||
     '';
-  const kind = isAction ? `an action${isPreparation ? ' that prepares the test' : ''}; ` : '';
+  const kind = [
+    isAction && `an action${isPreparation ? ' that prepares the test' : ''}; `,
+    isFailed && 'failed already; ',
+  ]
+    .filter(Boolean)
+    .join('');
   const lines = [
     `${index + 1}. (${kind}${tellPlace(place)}) ${quoteForModel(check)}${expected ? '' : where}`,
     expected && `   Expected value: ${quoteForModel(expected)}${where}`,

@@ -1,5 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import { newAttachment, storageOf } from '../../runtime/attachments.fixture.ts';
 import { callTool, HONEST_RUN, LAMP_STEPS, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
 
 const SIGN_IN: PlanStep = { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' };
@@ -164,6 +165,39 @@ test('a run waits for what the user has written, however long a model needs to t
   await talk.send('run');
   const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
   expect(read).toContain('Look at it as otto, who gets in by [project credential');
+  expect(read).not.toContain('marmalade');
+});
+
+test('accounts in a file that comes with a message are kept, and read by their names', async () => {
+  const file = newAttachment('logins.txt', 'Accounts\notto@shop.test gets in by marmalade-7');
+  const gaps = [{ gap: 1, is: 'password', whose: 'otto@shop.test' }];
+  const talk = newTalk('explore', {
+    deps: { attachmentStorageService: storageOf(file) },
+    question: ({ prompt }) =>
+      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+  });
+  talk.script([say('Done.')]);
+  await talk.runtime.sendMessage(talk.store.session, talk.plan, 'Look at it as one of these', [file]);
+  expect(talk.store.credentials.get('otto@shop.test')?.secret).toBe('marmalade-7');
+  const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
+  expect(read).toContain('otto@shop.test gets in by [project credential');
+  expect(read).not.toContain('marmalade');
+});
+
+test('a run reads the accounts in a file of its plan by their names', async () => {
+  const file = newAttachment('logins.txt', 'Accounts\notto@shop.test gets in by marmalade-7');
+  const { originalName, r2Key: storedPath } = file;
+  const gaps = [{ gap: 1, is: 'password', whose: 'otto@shop.test' }];
+  const talk = newTalk('explore', {
+    steps: [{ ...LAMP_STEPS[0]!, fileAssets: [{ originalName, storedPath }] }],
+    deps: { attachmentStorageService: storageOf(file) },
+    question: ({ prompt }) =>
+      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+  });
+  talk.script([callTool('read_source_document', { documentName: originalName })]);
+  await talk.run();
+  const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
+  expect(read).toContain('otto@shop.test gets in by [project credential');
   expect(read).not.toContain('marmalade');
 });
 

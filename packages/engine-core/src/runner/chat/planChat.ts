@@ -7,16 +7,8 @@ import {
   type TestPlanRecord,
   type TracePart,
 } from '@zorvanta/shared-types';
-import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
-import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { seedSessionCredentials } from '../../accounts/projectCredentials.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import {
-  type JudgedAccount,
-  keepTypedAccounts,
-  secretsInAnswer,
-  speaksOfAccount,
-} from '../../accounts/typedAccounts.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { postUserMessage } from '../../ground/postMessage.ts';
 import { classifyRunnerMessage, type RunnerMessageIntent } from '../../plans/messageIntent.ts';
@@ -34,6 +26,7 @@ import { startAddress } from '../start/startStages.ts';
 import { openQuestionIn } from '../start/userAnswers.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
+import { keepAccounts, noteSecretsIn, withNamedAccounts } from './toldAccounts.ts';
 
 interface Message {
   text: string;
@@ -77,8 +70,8 @@ function join(turn: PlanTurn, message: Message): Promise<void> {
   noteSecretsIn(turn.runtime, message.text);
   const give = async () => {
     const posted = await postUserMessage(turn.messageHost, message.text, attachments);
-    const { text } = await keepAccounts(turn, message, posted);
-    turn.userMessages.push([{ text }, ...(await buildAttachmentParts(turn.runtime, [...attachments]))]);
+    const text = await keepAccounts(turn, posted);
+    turn.userMessages.push([{ text }, ...(await showFiles(turn, attachments))]);
   };
   const giving = give();
   turn.joining = Promise.allSettled([turn.joining, giving]);
@@ -116,70 +109,21 @@ async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void
   noteSecretsIn(runtime, text, chat.openQuestion);
 }
 
-/**
- * Until somebody has told what its words are, nobody else gets the message itself. A single word would be missed in all that
- * the run records later.
- */
-function noteSecretsIn({ secrets }: Runner, text: string, question = ''): void {
-  const whole =
-    /\S\s+\S/.test(text) && possibleSecretsIn(text, { isAboutAccount: speaksOfAccount(question) }).length > 0
-      ? [text]
-      : [];
-  for (const secret of [...secretsInAnswer(question, text), ...whole]) secrets.noteSecret(secret);
-}
-
-/** By password. */
-const namesOf = new WeakMap<Runner, Map<string, string>>();
-
-/** They are kept with the project's other ones, and the model reads their names, also where a step is to type them. */
-async function keepAccounts(
-  turn: PlanTurn,
-  message: Message,
-  posted: ChatMessage,
-  question = '',
-): Promise<Message> {
-  const { runtime, session } = turn;
-  const { secretsService, computerUseService, chatRepo } = runtime.baseDeps;
-  if (!secretsService.upsertProjectCredential) return message;
-  const names = namesOf.get(runtime) ?? new Map<string, string>();
-  namesOf.set(runtime, names);
-  const judged = await judgeMessage(turn, { text: message.text, question, names });
-  const typed = { question, text: message.text, names, judged };
-  const { text, held, passwords } = await keepTypedAccounts(secretsService, session.projectId, typed);
-  if (held.length > 0) {
-    runtime.log('warn', 'RunnerRuntime', 'chat_accounts_not_kept', { names: held.map(({ name }) => name) });
-    // For this turn, the browser has them all the same.
-    await computerUseService.seedCredentials?.(session.id, held).catch(() => {});
-  }
-  // Later runs read the chat, and the records of this one.
-  if (passwords.length > 0) await chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
-  return { ...message, text };
-}
-
-/** Nothing where there is nothing to tell. */
-async function judgeMessage(
-  { runtime, session: { projectId }, signal }: PlanTurn,
-  { text, question, names }: { text: string; question: string; names: ReadonlyMap<string, string> },
-): Promise<readonly JudgedAccount[] | undefined> {
-  const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: signal };
-  const judged = await judgedAccountsIn(asker, {
-    text,
-    question,
-    before: { agent: question },
-    goesOn: names.size > 0 || speaksOfAccount(question),
-    earlier: [question],
-    stored: await listTestAccounts(runtime.baseDeps, projectId),
-  });
-  for (const { secret } of judged ?? []) runtime.secrets.noteSecret(secret);
-  return judged;
+/** With names in the place of passwords. */
+function showFiles(turn: PlanTurn, attachments: readonly AttachmentMeta[]): Promise<TracePart[]> {
+  const { runtime } = turn;
+  const host = { runtimeName: runtime.runtimeName, log: runtime.log.bind(runtime) };
+  return buildAttachmentParts({ ...host, baseDeps: withNamedAccounts(turn) }, [...attachments]);
 }
 
 async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage): Promise<void> {
   const { runtime } = chat;
-  const message = await keepAccounts(chat, given, posted, chat.openQuestion);
+  const message = { ...given, text: await keepAccounts(chat, posted, chat.openQuestion) };
   // By now, the runtime may be at its next turn.
   chat.signal.throwIfAborted();
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
+  // The conversation opens with the accounts in them.
+  const files = await showFiles(chat, message.attachments);
   const [intent] = await Promise.all([classify(chat, message), openConversation(chat)]);
   chat.wantsOtherAccount = asksForOtherAccount(chat, message.text);
   chat.isEdit = chat.wantsOtherAccount || intent === 'edit';
@@ -189,7 +133,7 @@ async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage
   });
   // Who writes a change needs no browser for it.
   const parts: TracePart[] = chat.isEdit ? [{ text: `User: ${message.text}` }] : await showApp(chat, message);
-  parts.push(...(await buildAttachmentParts(runtime, [...message.attachments])));
+  parts.push(...files);
   const { session, signal } = chat;
   signal.throwIfAborted();
   runtime.conversationTrace.push({ role: 'user', parts });

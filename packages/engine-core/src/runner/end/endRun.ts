@@ -1,9 +1,11 @@
 // Every way out of a run leads through here.
 
+import { runVerdict } from '@zorvanta/shared-types';
 import type { RunLoopResult } from '../../contracts/loop.ts';
 import type { ScreencastState } from '../../contracts/runtime.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { within } from '../../ground/abort.ts';
+import { findDismissedCauses } from '../../issues/dismissedCauses.ts';
 import { emitSessionEnd } from '../../runtime/sessionRecords.ts';
 import { trimDanglingToolCalls } from '../../trace/upkeep.ts';
 import type { PlanRun } from '../planRun.ts';
@@ -48,6 +50,7 @@ export async function endRun(run: PlanRun, end: RunEnd): Promise<void> {
     await attempt('sign_in', () => keepSignIn(run));
     await attempt('cleanup', () => freeBrowser(run));
   }
+  await attempt('dismissed_causes', () => noteDismissedCauses(run));
   await closeRecord(run, { videoUrl });
 
   if (record.status === 'error') runtime.runState.markRunErrored();
@@ -70,6 +73,13 @@ function outcomeOfStop({ runtime, givenUp }: PlanRun): RunOutcome {
   return runtime.runState.getStopReason() === 'error'
     ? { status: 'error', terminationReason: 'error', summary: givenUp, errorMessage: givenUp }
     : { status: 'cancelled', terminationReason: 'user_stopped' };
+}
+
+/** Whoever reads why it has failed also reads that the user has called that right. */
+async function noteDismissedCauses({ runtime, record, session: { projectId } }: PlanRun): Promise<void> {
+  const stored = await runtime.baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
+  const dismissedCauses = stored.length > 0 && (await findDismissedCauses(runtime, record, stored));
+  if (dismissedCauses && runVerdict(record) === 'fail') Object.assign(record, { dismissedCauses });
 }
 
 /** The chat about the plan goes on from here, and no model takes a conversation with an open call. */

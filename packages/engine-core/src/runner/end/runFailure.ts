@@ -6,7 +6,7 @@ import {
   recoverSlowSiteError,
 } from '../../errors/blockErrors.ts';
 import { classifyBrowserError } from '../../errors/browserErrors.ts';
-import { classifyDeviceInitError, PhoneLostError } from '../../errors/deviceErrors.ts';
+import { classifyDeviceInitError } from '../../errors/deviceErrors.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { friendlyLlmErrorText } from '../../errors/llmErrorText.ts';
 import {
@@ -17,6 +17,7 @@ import {
 } from '../../errors/modelErrors.ts';
 import { describePageBlock } from '../../errors/pageBlocks.ts';
 import { recoverPreflightError } from '../../errors/preflightErrors.ts';
+import { UntestableError } from '../../errors/untestable.ts';
 import { buildBlockedSummary } from '../../plans/unfinishedRuns.ts';
 import type { PlanRun } from '../planRun.ts';
 import { book, type RunOutcome, reasonOfBlock } from '../runRecord.ts';
@@ -62,7 +63,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
     const stepResults = unjudgedSteps(run, reason);
     return withoutVerdict({ status: 'blocked', terminationReason: reason, summary, stepResults, text });
   }
-  if (error instanceof PhoneLostError) {
+  if (error instanceof UntestableError) {
     const reason = 'error';
     const outcome = {
       status: reason,

@@ -2,6 +2,7 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
+import { withoutWaiting } from '../verdicts/reports.fixture.ts';
 import { lateAnswersUnder } from '../verdicts/serverErrors.ts';
 import { candidatesOf } from './candidates.ts';
 import { demandSkippedEvidence, refuseEarlyPass } from './gates.ts';
@@ -45,7 +46,7 @@ function begin(steps: PlanStep[], pages: Record<string, FakePage>, options: Runn
 
 // ---- Which page speaks for which step
 
-test('on a verify step only looking is allowed until somebody has looked', async () => {
+test('on a verify step nothing is used until somebody has looked, but the page may be loaded anew', async () => {
   const {
     begin: beginAt,
     answered,
@@ -53,10 +54,12 @@ test('on a verify step only looking is allowed until somebody has looked', async
     actions,
   } = begin([verify('Check the cart')], { '/': page('', { Pay: '/' }) });
   beginAt(1);
+  expect((await answered('navigate', { url: 'https://shop.test/' })).status).toBe('ok');
+  expect(run.step(1)).toMatchObject({ isObserved: false });
   expect((await answered('click_at', { label: 'Pay' })).error).toBe(
     'Step 1 requires explicit verification evidence before any other browser action. Call screenshot or wait_for_element for: Check the cart',
   );
-  expect(actions()).toEqual([]);
+  expect(actions()).toEqual(['navigate']);
   await answered('screenshot');
   expect(run.step(1)).toMatchObject({ isObserved: true });
   expect((await answered('click_at', { label: 'Pay' })).status).toBe('ok');
@@ -563,6 +566,28 @@ test('what the server answers while the Runner itself looks again is heard', asy
   expect(lateAnswersUnder(run, 1)).toEqual([
     'POST https://shop.test/orders was answered with status 409, a little later',
   ]);
+});
+
+test.each([
+  ['has finished its work', 'paragraph: Importing…', 4],
+  ['shows dots for ever, but waits for them once', 'paragraph: News from our garden…', 11],
+])('who looks at a check sees the app when it %s', async (_, text, longest) => {
+  const pages = { '/': page(`- ${text}`, { Shop: '/' }) };
+  const { begin: beginAt, answered, run, app } = begin([verify('12 contacts were imported')], pages);
+  beginAt(1);
+  const { outcome, seconds } = await withoutWaiting(async () => {
+    if (text.includes('Importing')) {
+      setTimeout(() => {
+        app.pages = { '/': page('- paragraph: 12 contacts') };
+      }, 2500);
+    }
+    const first = await answered('screenshot');
+    await answered('screenshot');
+    return first;
+  });
+  expect(seconds).toBeLessThan(longest);
+  if (longest < 5) expect(outcome.note).toContain('"Importing…"');
+  expect(outcome.pageSnapshot ?? run.looks.at(-1)?.outline).toContain(longest < 5 ? '12 contacts' : 'garden');
 });
 
 test('on a phone a picture of the screen is evidence', async () => {

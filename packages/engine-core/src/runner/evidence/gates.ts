@@ -1,6 +1,6 @@
 // What a verify step demands before anything else may happen.
 import { hasReadableInbox } from '../../accounts/testingEmailPolicy.ts';
-import { browserActionsOf } from '../../contracts/actionKinds.ts';
+import { actionsOf, browserActionsOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
@@ -89,10 +89,14 @@ const supervisorEntry = (action: string, skippedReason: string) => ({
   skippedReason,
 });
 
-/** On a verify step that nobody has looked at yet, only looking is allowed. */
+/** "Reload the page and look" is done in this order, and so is "On a phone, the menu is hidden". */
+const GOING = actionsOf('navigate', 'launch', 'tab', 'resize', 'scroll');
+
+/** On a verify step that nobody has looked at yet, only looking is allowed, and going where there is something to see. */
 export function demandEvidence(run: PlanRun, { name }: ToolCall): ToolCallResult | undefined {
   const { currentStep: step } = run;
-  if (!step?.isVerify || step.isObserved || isLooking(name) || isInVain(run)) return undefined;
+  if (!step?.isVerify || step.isObserved || isLooking(name) || GOING.has(name) || isInVain(run))
+    return undefined;
   return {
     ...refuse(
       `Step ${step.index} requires explicit verification evidence before any other browser action. Call ${waysToLook(run)} for: ${step.step.text}`,

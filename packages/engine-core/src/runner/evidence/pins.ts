@@ -52,11 +52,11 @@ export async function lookAgainForPins(
 }
 
 /** Or the model would report as missing what was only late. */
-function showInstead({ outline, picture }: Look, result: ToolCallResult): void {
+export function showInstead({ outline, picture }: Look, result: ToolCallResult, before = ''): void {
   const { observation } = result;
   if (observation) result.observation = { ...observation, aiSnapshot: outline, domChanges: undefined };
   const { snapshotKind: _, note, ...response } = result.response;
-  const explanation = 'The page was still changing. This is how it looks now.';
+  const explanation = `The page was still changing${before}. This is how it looks now.`;
   result.response = {
     ...response,
     note: [note, explanation].filter(Boolean).join(' '),

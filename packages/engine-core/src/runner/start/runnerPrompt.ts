@@ -22,9 +22,9 @@ import {
 } from '../../prompts/runner/plan.ts';
 import {
   buildExecutionSection,
+  buildLeftoversSection,
   buildRunIntroduction,
   buildUserWordsSection,
-  RAN_BEFORE_SECTION,
   REPORT_SECTION,
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
@@ -62,7 +62,12 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
   const printed = { title: plan.title, steps: await printedSteps(turn) };
   const mayUpload = !run || run.steps.some(({ step, files }) => isUploadStep(step) || files.length > 0);
   return [
-    run ? buildRunIntroduction(surface) + buildExecutionSection(surface) + REPORT_SECTION : CHAT_INTRODUCTION,
+    run
+      ? buildRunIntroduction(surface) +
+        buildExecutionSection(surface) +
+        buildLeftoversSection(surface) +
+        REPORT_SECTION
+      : CHAT_INTRODUCTION,
     !run && buildPlanChatSection({ isMobile }) + buildTestPlanPromptSection({ isMobile }),
     isMobile
       ? buildPhoneActingSection({ platform: phone, visionOnly: isMobileVisionOnly(config.mobileConfig) }) +
@@ -75,7 +80,6 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),
-    run?.hasRunBefore && RAN_BEFORE_SECTION,
     run?.options.userWords && buildUserWordsSection(run.options.userWords),
     run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),

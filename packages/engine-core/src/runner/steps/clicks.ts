@@ -72,8 +72,10 @@ export function recordClick(
   // Scripts mostly read.
   const isDeed = call.name === 'run_js' ? Boolean(observation?.changes?.length) : !isPassive(call.name);
   if (!isDeed) noteLateAnswer(run, result);
-  if (isDeed && !hasSucceeded(response)) forgetFocus(run, call);
-  if (!isDeed || !hasSucceeded(response)) return;
+  // A list whose page is still loading shows the old choice for a moment. What came of it, only a judge can tell.
+  const hasActed = hasSucceeded({ ...response, valueMismatch: false });
+  if (isDeed && !hasActed) forgetFocus(run, call);
+  if (!isDeed || !hasActed) return;
   const [name] = noteDeed(run, call, result).names;
   const { currentStep: step, runtime } = run;
   if (!step || !USES.has(call.name) || !name || !isForbidden(run, step, name)) return;

@@ -1,7 +1,7 @@
 // What a plan types may have letters for which a phone has no keys. That says nothing of the app, so there is no verdict.
 import { kindOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
-import { PhoneLostError } from '../../errors/deviceErrors.ts';
+import { UntestableError } from '../../errors/untestable.ts';
 import { resolveTokens } from '../../ground/textTokens.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
 import type { PlanRun } from '../planRun.ts';
@@ -18,7 +18,7 @@ export function demandKeys(run: PlanRun, { name, args }: ToolCall, { response }:
   const text = wordsOnly(resolveTokens(textOf(args.text), run.tokenValues));
   const isPlanned = wordsOnly(textOfStep(run, step)).includes(text);
   if (kindOf(name) !== 'secret' && !isPlanned) return;
-  throw new PhoneLostError(
+  throw new UntestableError(
     `Step ${step.index} cannot be tested on this phone: it has ${lack}. Change what the plan types, take another phone, or install the app "com.mobilenext.devicekit" on this one, which types all letters.`,
   );
 }

@@ -128,33 +128,47 @@ export async function handleBlocked(
   const { args } = call;
   const [attempted, question] = [textArgument(args.attempted), textArgument(args.question)];
   const obstacle = inSentences([textArgument(args.obstacle), second.sentence]);
-  const elapsed = run && measuredElapsed(run);
-  const message = {
-    text: question || obstacle,
-    actionName: 'exploration_blocked',
-    actionArgs: {
-      stepIndex: Number(args.stepIndex) || run?.currentStep?.index || 1,
-      attempted,
-      obstacle,
-      question,
-      ...(second.retry && { retry: second.retry }),
-      ...(elapsed && { measuredElapsed: elapsed }),
-    },
-  };
-  if (run) {
-    await book(run, {
-      status: 'blocked',
-      terminationReason: reasonOfBlock(run),
-      summary: inSentences([obstacle || 'Agent blocked', elapsed ? describeElapsed(elapsed) : '']),
-      message,
-    });
-  } else {
-    await postModelMessage(runtime.turn.messageHost, message);
-  }
+  const stepIndex = Number(args.stepIndex) || run?.currentStep?.index || 1;
+  const block = { stepIndex, attempted, obstacle, question, ...(second.retry && { retry: second.retry }) };
+  if (run) await bookBlock(run, block);
+  else await postModelMessage(runtime.turn.messageHost, tellBlock(block));
   return endTurnWith({ status: 'awaiting_user_guidance' });
 }
 
-function describeElapsed({ stepIndex, stepMs, runMs }: MeasuredElapsed): string {
+interface Block {
+  stepIndex: number;
+  attempted: string;
+  obstacle: string;
+  /** What the user should decide or provide. */
+  question: string;
+  retry?: EnvironmentRetry;
+}
+
+const tellBlock = (block: Block & { measuredElapsed?: MeasuredElapsed }) => ({
+  text: block.question || block.obstacle,
+  actionName: 'exploration_blocked',
+  actionArgs: { ...block },
+});
+
+/** The run ends without a verdict, and the user reads what to do for the next one. */
+export async function bookBlock(run: PlanRun, block: Block): Promise<void> {
+  const { obstacle, question } = block;
+  const elapsed = measuredElapsed(run);
+  await book(run, {
+    status: 'blocked',
+    terminationReason: reasonOfBlock(run),
+    // Whoever reads the results of a night has to learn there what to do for the next one.
+    summary: inSentences([obstacle || 'Agent blocked', question, describeElapsed(elapsed)]),
+    message: tellBlock({ ...block, ...(elapsed && { measuredElapsed: elapsed }) }),
+  });
+}
+
+/** Where nobody has waited for the app, the time says nothing of it. */
+const LEAST_WAIT_MS = 10_000;
+
+function describeElapsed(elapsed: MeasuredElapsed | undefined): string {
+  if (!elapsed || elapsed.stepMs < LEAST_WAIT_MS) return '';
+  const { stepIndex, stepMs, runMs } = elapsed;
   const ofRun = runMs ? `, ${formatMeasuredDuration(runMs)} into the run` : '';
   return `Measured on this attempt: ${formatMeasuredDuration(stepMs)} on step ${stepIndex}${ofRun}.`;
 }

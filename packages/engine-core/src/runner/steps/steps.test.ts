@@ -1,5 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ISupervisorService } from '../../contracts/services.ts';
 import { callTool, HONEST_RUN, LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { deedsIn } from './deeds.ts';
 import { hasSentFiles } from './sentFiles.ts';
@@ -260,7 +261,8 @@ test.each([
     await call('signal_step', { stepIndex: 2 });
     vi.setSystemTime(Date.now() + 22_000);
     await call('exploration_blocked', { obstacle: 'The card is refused', question: 'Which card?' });
-    const summary = 'The card is refused. Measured on this attempt: 22s on step 2, 1m 27s into the run.';
+    const summary =
+      'The card is refused. Which card? Measured on this attempt: 22s on step 2, 1m 27s into the run.';
     expect(store.runs.get(run.record.id)).toMatchObject({
       status: 'blocked',
       terminationReason: reason,
@@ -305,6 +307,40 @@ test('an issue tells of its run, and a stalled network gets a second try', async
   });
   expect(JSON.stringify(stored)).not.toContain('The whole page');
   expect(run.reportedIssues).toMatchObject([{ category: 'environment', stepIndex: 1 }]);
+});
+
+test.each([
+  [true, 'issue_rejected'],
+  [false, 'reported'],
+])('a voucher that an earlier run has redeemed is no issue: %s', async (hasRunBefore, expected) => {
+  const { run, call } = await begin(
+    { type: 'action', text: 'Redeem the voucher' },
+    {
+      pages: { '/': { outline: '- heading "Checkout"\n- status: This voucher was redeemed already' } },
+      deps: { supervisorService: {} as ISupervisorService },
+      question: ({ prompt }) => {
+        const text = JSON.stringify(prompt);
+        if (text.includes('Can it be right all the same?'))
+          return callTool('return_answer', { defence: '', verdict: 'is refuted' });
+        const verdict = text.includes('an earlier run of this very test') ? 'refuted' : 'stands';
+        const fact = '- status: This voucher was redeemed already';
+        return callTool('return_answer', {
+          defence: '',
+          fact,
+          reason: 'It was redeemed yesterday.',
+          verdict,
+        });
+      },
+    },
+  );
+  run.hasRunBefore = hasRunBefore;
+  await call('screenshot');
+  const issue = {
+    title: 'The voucher is refused',
+    description: 'The checkout takes no voucher, and the price stays as it is.',
+    ...{ severity: 'high', category: 'logical', confidence: 0.9, reproSteps: ['Redeem the voucher'] },
+  };
+  expect((await call('report_issue', issue)).status).toBe(expected);
 });
 
 test('a run does not end before its agent has read why an issue was refused', async () => {

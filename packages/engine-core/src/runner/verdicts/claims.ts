@@ -1,5 +1,7 @@
 // What a report claims, and what speaks against each claim by the words of the plan, of the page and of the agent. Words
 // mislead, so they decide nothing: the judge of passes hears them.
+
+import { breathe } from '../../ground/breathe.ts';
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { resolveTokens } from '../../ground/textTokens.ts';
 import { demandedPinOf, pinOf } from '../../plans/pinnedValues.ts';
@@ -13,8 +15,7 @@ import { isOnPages, showsPin } from '../evidence/shownTexts.ts';
 import { wasToldFor } from '../evidence/toldTexts.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deedsNear } from '../steps/deeds.ts';
-import { breathe } from './breathe.ts';
-import type { Grade, Report, StepReport } from './report.ts';
+import { type Grade, isFailed, type Report, type StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 import { isInFieldAlone, isTypedByAll, typedTextsIn } from './typedTexts.ts';
 
@@ -22,6 +23,8 @@ export interface Claim {
   step: StepReport;
   /** The check that has passed; none for an action step, which says that it was carried out. */
   grade?: Grade;
+  /** It has failed, and only an earlier run can be an excuse for that. */
+  isFailed?: boolean;
   /** In clauses or short sentences. */
   doubts: string[];
   /** The expected value, which no page shows in a notation that code can read. */
@@ -35,6 +38,15 @@ export interface Claim {
 /** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
 export const isCheck = ({ step, grade }: Pick<Claim, 'step' | 'grade'>): boolean =>
   grade !== undefined || expectationOf(step.facts.step) !== undefined;
+
+/** What has failed by now, where an earlier run may be the reason. */
+export const failuresOf = ({ run, steps }: Report): Claim[] =>
+  steps.flatMap(step => {
+    if (!run.hasRunBefore || statusOf(step) !== 'failed') return [];
+    const failure = { step, doubts: [], isFailed: true };
+    if (step.facts.isVerify) return step.grades.filter(isFailed).map(grade => ({ ...failure, grade }));
+    return [failure];
+  });
 
 /** Steps that nobody has looked at are limited already. */
 export async function claimsOf(report: Report): Promise<Claim[]> {

@@ -1,4 +1,5 @@
 // What the run has recorded rules, whatever anybody says of it.
+import { closedAppIn } from '../../errors/lostPage.ts';
 import { reportedIssueCapsPassedRun } from '../../grading/notes/reportedIssues.ts';
 import { killSwitchDisabled, killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { TAKES_A_HAND } from '../../prompts/runner/run.ts';
@@ -109,6 +110,19 @@ function askToReload(steps: readonly StepReport[]): SendBack {
     returnTo: steps[0]!.facts,
   };
 }
+
+// ---- The app has crashed
+
+/** It may have worked when somebody did it again, and then nothing else tells of it. */
+export const capCrashed: Stage = report => {
+  const { run } = report;
+  for (const { note, timestamp } of run.runtime.loopEvidence.actionsOfRun) {
+    const because = closedAppIn(note);
+    const begun = run.beginnings.findLast(({ at }) => at <= timestamp);
+    const own = because && report.step(begun?.step ?? 1);
+    if (own && statusOf(own) === 'passed') own.rulings.push({ by: 'capCrashed', atMost: 'warning', because });
+  }
+};
 
 // ---- The agent has reported a defect
 

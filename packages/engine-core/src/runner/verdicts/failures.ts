@@ -2,12 +2,13 @@
 // scrolled. Who insists is believed.
 import { demandedPinOf } from '../../plans/pinnedValues.ts';
 import { waitLiteralHasSignificantTokens } from '../../plans/planLiterals.ts';
+import { TAKES_A_HAND } from '../../prompts/runner/run.ts';
 import { showsItsQuotes } from '../../reading/shownQuotes.ts';
 import { mentions } from '../../reading/words.ts';
 import { showsPin } from '../evidence/shownTexts.ts';
 import type { PlanRun } from '../planRun.ts';
-import { hasChangedSince } from './lastLook.ts';
-import type { Grade, SendBack, Stage, StepReport } from './report.ts';
+import { latePageOf } from './lastLook.ts';
+import { type Grade, isFailed, type SendBack, type Stage, type StepReport } from './report.ts';
 
 interface Slip {
   step: StepReport;
@@ -16,16 +17,20 @@ interface Slip {
   reason: string;
 }
 
-/** A phone that was lost is mostly back by now, and what could not be done there says nothing of the app. */
+/** A phone may have been lost for a moment, or refuse to delete anything. What could not be done there says nothing of the app. */
 export const demandAnotherTry: Stage = report => {
   const { run, status, context } = report;
-  const last = run.runtime.loopEvidence.actionsOfRun.at(-1);
-  const isUnseen = last?.error && last.timestamp >= (run.looks.at(-1)?.at ?? 0);
-  if (!isUnseen || !context.isMobile || status === 'passed' || !report.maySendBack('step_not_done')) return;
+  if (!context.isMobile || status === 'passed' || !report.maySendBack('step_not_done')) return;
+  const actions = run.runtime.loopEvidence.actionsOfRun;
+  const undone = actions.findLast(
+    ({ toolName, error }, index) =>
+      error && !actions.slice(index + 1).some(later => later.toolName === toolName && !later.error),
+  );
+  if (!undone) return;
   return {
     reason: 'step_not_done',
     response: {
-      instruction: `Your last action has failed, and you have not looked at the app since: ${last.error} Look at the screen, do what is still missing, and resubmit run_complete. What only the phone could not do is no failure of the app.`,
+      instruction: `\`${undone.toolName}\` has failed, and you have not done it since: ${undone.error} Look at the screen, do what is still missing, and resubmit run_complete. ${TAKES_A_HAND}`,
     },
     returnTo: run.currentStep,
   };
@@ -35,13 +40,11 @@ export const questionFailures: Stage = report => {
   if (!report.maySendBack('failure_in_doubt')) return undefined;
   const slips = report.steps.flatMap(step =>
     step.grades.flatMap(grade => {
-      // What nobody has graded was not failed.
-      const isFailed = grade.criterion && !grade.said.passed && !grade.refusal;
-      const reason = isFailed && reasonToDoubt(report.run, step, grade);
+      const reason = isFailed(grade) && reasonToDoubt(report.run, step, grade);
       return reason ? { step, grade, reason } : [];
     }),
   );
-  return slips.length > 0 ? askAboutFailures(slips) : undefined;
+  return slips.length > 0 ? askAboutFailures(report.run, slips) : undefined;
 };
 
 function reasonToDoubt(
@@ -59,22 +62,25 @@ function reasonToDoubt(
   if (isTelling && showsPin(run, facts, criterion!)) {
     return `the page shows "${value}"`;
   }
-  if (hasChangedSince(run, facts)) return 'the page has changed since you looked at it';
+  if (latePageOf(run, facts)) return 'the page has changed since you looked at it';
   const last = facts.looks.at(-1);
   const told = [note, said.note, said.observed && `"${said.observed}"`].filter(Boolean).join(' ');
   const mayBeThere = last?.goesOn && !showsItsQuotes(last.outline, told);
   return mayBeThere ? 'the screen goes on further down, where you have not looked' : undefined;
 }
 
-function askAboutFailures(slips: readonly Slip[]): SendBack {
+function askAboutFailures(run: PlanRun, slips: readonly Slip[]): SendBack {
   const places = slips.map(
     ({ step, grade: { result }, reason }) =>
       `step ${step.facts.index}, criterion ${result.criterionIndex} ("${result.check}"): ${reason}`,
   );
+  const late = slips.map(({ step }) => latePageOf(run, step.facts)).find(Boolean);
   return {
     reason: 'failure_in_doubt',
     response: {
       offendingStepIndexes: [...new Set(slips.map(({ step }) => step.facts.index))],
+      // Not everybody who was too early looks again.
+      ...(late && { pageSnapshot: late.outline }),
       instruction: `Your run_complete fails criteria that the app may meet — ${places.join('; ')}. Look at it again (call signal_step for the step first) and resubmit run_complete. If the criterion fails all the same, say so again, and what stands there in its place.`,
     },
     returnTo: slips[0]!.step.facts,

@@ -7,7 +7,7 @@ import {
 } from '@zorvanta/shared-types';
 import { kindOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { PhoneLostError } from '../../errors/deviceErrors.ts';
+import { UntestableError } from '../../errors/untestable.ts';
 import { textOf } from '../../reading/words.ts';
 import { ownNotes, type PlanRun } from '../planRun.ts';
 import { readReport, readStatus } from './readReport.ts';
@@ -62,12 +62,12 @@ export function demandTypedSecret(run: PlanRun, call: ToolCall, context: ToolCal
   const { steps } = readReport(run, call, context);
   if (steps.some(each => each.facts.index < step && statusOf(each) === 'failed')) return;
   if (missing) {
-    throw new PhoneLostError(
+    throw new UntestableError(
       `Step ${step} has no verdict, since this project has no account "${missing}" any more. Add it in ${CREDENTIALS_SECTION_PATH}, or name another one in the plan.`,
     );
   }
   const advice = /^The phone shows (?!the app )/.test(reason ?? '') ? WITH_ADDRESS : WITHOUT_ADDRESS;
-  throw new PhoneLostError(
+  throw new UntestableError(
     `Step ${step} has no verdict, since the password was not typed. ${reason}. ${advice}`,
   );
 }

@@ -40,5 +40,7 @@ const textsOn = ({ outline }: Look): string =>
     .join('\n');
 
 /** Nobody has done anything since the agent's look at this step, and yet the page says something else. */
-export const hasChangedSince = (run: PlanRun, { looks }: StepFacts): boolean =>
-  looks.length > 0 && looks.at(-1) === notes(run).late;
+export function latePageOf(run: PlanRun, { looks }: StepFacts): Look | undefined {
+  const { late } = notes(run);
+  return late && looks.at(-1) === late ? late : undefined;
+}

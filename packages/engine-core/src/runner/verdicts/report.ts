@@ -39,6 +39,10 @@ export interface Grade {
   refusal?: Refusal;
 }
 
+/** By the agent. What nobody has graded was not failed, and what a rule has refused the agent has passed. */
+export const isFailed = ({ criterion, said, refusal }: Grade): boolean =>
+  criterion !== undefined && !said.passed && !refusal;
+
 export function refuse(grade: Grade, by: Refusal['by'], because: string): void {
   const { note } = grade.said;
   grade.refusal = { by, because };
@@ -90,6 +94,8 @@ export class Report {
   readonly headlines: string[] = [];
   /** A failed check has ended the run, and an issue tells of it. */
   isBlockedByIssue = false;
+  /** An earlier run has left nothing to test this step with, so that there is no verdict. */
+  usedUp: { step: StepFacts; because: string } | undefined;
 
   constructor(content: Pick<Report, 'run' | 'context' | 'status' | 'summary' | 'reflection' | 'steps'>) {
     this.run = content.run;

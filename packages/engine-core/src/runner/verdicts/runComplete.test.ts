@@ -287,6 +287,17 @@ test.each<[string, string, string | undefined, string[], StepStatus]>([
   expect([run.status, ...statuses]).toEqual([expected, expected, 'passed']);
 });
 
+test('a list that still shows its old choice while the page loads was used all the same', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Choose High in the priority filter' }, verify(LAMP)];
+  const during = (run: PlanRun) => {
+    const choice = { name: 'type_text_at', args: { label: 'Priority', text: 'High' } };
+    const response = { status: 'ok', typedIntoField: 'Priority', valueMismatch: true, valueAfter: 'All' };
+    recordClick(run, choice, {} as ToolCallContext, { response });
+  };
+  const { answers } = await insist({ steps }, [row(1), row(2, grade(1, 'Listed'))], { during });
+  expect(answers).toEqual(['ok']);
+});
+
 test('a step may have been done under the marker of the next one', async () => {
   const during = (run: PlanRun) => {
     beginStep(run, run.steps[1]!);
@@ -593,6 +604,26 @@ test.each<[string, PlanStep, string, string[]]>([
   },
 );
 
+const USED_UP = { check: 1, fact: '', reason: 'The voucher was redeemed yesterday', verdict: 'used-up' };
+
+test.each<[told: string, status: string, rows: Row[], expected: string]>([
+  ['passes', 'passed', [row(1, grade(1)), row(2, grade(1))], 'blocked'],
+  ['fails', 'failed', [FAILED, row(2, grade(1))], 'blocked'],
+  ['fails together with something else', 'failed', [FAILED, { ...FAILED, stepIndex: 2 }], 'failed'],
+])(
+  'what an earlier run has used up neither passes nor fails: its tester %s it',
+  async (_, status, rows, expected) => {
+    const during = (run: PlanRun) => {
+      run.hasRunBefore = true;
+    };
+    const steps = [verify({ check: 'The voucher takes 10 % off' }), verify(LAMP)];
+    const { run, answers } = await insist({ steps, ...judging([USED_UP]) }, rows, { status, during });
+    expect(run.status).toBe(expected);
+    expect(answers[0]).toBe('used_up');
+    if (expected === 'blocked') expect(run.summary).toContain('The voucher was redeemed yesterday');
+  },
+);
+
 test('a failed check is not questioned for a value that its own issue tells of', async () => {
   const during = (run: PlanRun) => {
     const description = 'The lamp costs €435.00, but the total says €0.00.';
@@ -624,4 +655,5 @@ test('a failed check is questioned where the page has changed since the look', a
     stepResults: [FAILED],
   });
   expect(response.instruction).toContain('the page has changed since you looked at it');
+  expect(response.pageSnapshot).toContain('€435.00 with the lamp');
 });

@@ -2,6 +2,7 @@
 import type { RunTerminationReason } from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { breathe } from '../../ground/breathe.ts';
 import { expectationOf } from '../../plans/planCriteria.ts';
 import { preparePage } from '../../reading/citations.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
@@ -9,10 +10,10 @@ import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
+import { bookBlock } from '../steps/reports.ts';
 import { withUntoldSteps } from '../unjudgedSteps.ts';
-import { breathe } from './breathe.ts';
 import { readReport, readStatus } from './readReport.ts';
-import type { Report, SendBack, Stage } from './report.ts';
+import { asSentence, type Report, type SendBack, type Stage } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
 import { ADDITIONS, STAGES } from './stages.ts';
 
@@ -34,6 +35,10 @@ export async function handleRunComplete(
     // Judges give up when the run is stopped, and what they leave behind is no verdict.
     run.signal.throwIfAborted();
     if (sendBack && !run.sentBack.has(sendBack.reason)) return returnReport(report, sendBack);
+    if (report.usedUp) {
+      await bookUsedUp(run, report.usedUp);
+      return endTurnWith({ status: 'awaiting_user_guidance' });
+    }
   }
   await bookVerdict(report);
   return endTurnWith({ status: 'ok' });
@@ -71,9 +76,10 @@ function leaveUnconfirmed({ steps }: Report): void {
 function returnReport({ run, status }: Report, { reason, response, returnTo }: SendBack): ToolCallResult {
   run.sentBack.add(reason);
   if (returnTo) beginStep(run, returnTo);
-  const { instruction, ...details } = response;
+  const { instruction, pageSnapshot, ...details } = response;
   run.runtime.log('warn', 'RunnerRuntime', `run_complete:${reason}_rejected`, { status, ...details });
-  return { ...answer({ status: reason, ...details, instruction }), resetLoopDetector: true };
+  const page = pageSnapshot && { pageSnapshot };
+  return { ...answer({ status: reason, ...details, instruction, ...page }), resetLoopDetector: true };
 }
 
 async function bookVerdict(report: Report): Promise<void> {
@@ -100,6 +106,14 @@ async function bookVerdict(report: Report): Promise<void> {
 function forgetValues({ steps }: Report): void {
   for (const { result } of steps.flatMap(({ grades }) => grades)) delete result.groundingObservation;
 }
+
+const bookUsedUp = (run: PlanRun, { step, because }: NonNullable<Report['usedUp']>): Promise<void> =>
+  bookBlock(run, {
+    stepIndex: step.index,
+    attempted: step.step.text,
+    obstacle: `Step ${step.index} could not be tested, because an earlier run, or the time since, has used up what it needs. ${asSentence(because)}`,
+    question: 'Change the plan so that every run has a fresh one, or bring it back in the app.',
+  });
 
 function terminationReasonOf({ run, isBlockedByIssue }: Report): RunTerminationReason {
   if (isBlockedByIssue) return 'blocked_by_issue';

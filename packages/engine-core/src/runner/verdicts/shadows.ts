@@ -1,6 +1,7 @@
 // Rules that watch first: unless their flag is on they only log what they would have done.
 import { isStrict } from '@zorvanta/shared-types';
 import { findGhostSetupNotes } from '../../grading/notes/setupNotes.ts';
+import { breathe } from '../../ground/breathe.ts';
 import { killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { boundGateText } from '../../plans/observedValues.ts';
 import { demandedPinOf } from '../../plans/pinnedValues.ts';
@@ -9,7 +10,6 @@ import { clipped } from '../../reading/words.ts';
 import { pageOf } from '../evidence/outlines.ts';
 import { showsPin } from '../evidence/shownTexts.ts';
 import type { Look, PlanRun } from '../planRun.ts';
-import { breathe } from './breathe.ts';
 import type { Grade, Stage, StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 

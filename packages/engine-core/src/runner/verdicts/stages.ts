@@ -7,7 +7,7 @@ import {
   leaveOutSkippedSignIn,
   tellUnreadMail,
 } from './coverage.ts';
-import { capOwnChanges, capReportedIssues, capUndone, capUnseen } from './facts.ts';
+import { capCrashed, capOwnChanges, capReportedIssues, capUndone, capUnseen } from './facts.ts';
 import { demandAnotherTry, questionFailures } from './failures.ts';
 import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
@@ -47,6 +47,7 @@ export const STAGES: readonly Stage[] = [
   verifyPredicates,
   reviewPasses,
   // What is left to tell.
+  capCrashed,
   capReportedIssues,
   askWhatFailed,
   tellUnreadMail,

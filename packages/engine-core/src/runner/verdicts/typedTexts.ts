@@ -34,6 +34,13 @@ const TOKENS = ['{{unique}}', '{{timestamp}}', '{{unique-email}}'];
 export const isTypedByAll = ({ tokenValues }: PlanRun, { text }: TypedText): boolean =>
   !TOKENS.some(token => text.includes(resolveTokens(token, tokenValues)));
 
+/** Where an app says that it has such an entry already, it is wrong. */
+export function newTextsIn(run: PlanRun): string[] {
+  const typed = deedsIn(run).map(({ written }) => resolveTokens(written, run.tokenValues));
+  const values = TOKENS.map(token => resolveTokens(token, run.tokenValues));
+  return values.filter(value => typed.some(text => text.includes(value)));
+}
+
 const FIELDS = new Set(['textbox', 'searchbox', 'combobox']);
 
 /** Whether no page shows that the app has taken it. */

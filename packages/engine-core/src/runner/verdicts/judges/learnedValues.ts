@@ -1,5 +1,6 @@
 // Values that earlier runs have shown, and that this one tells in other words. Whether they mean the same, a judge has to say.
 import type { DriftItem, DriftJudge, DriftVerdict } from '../../../contracts/grading.ts';
+import { breathe } from '../../../ground/breathe.ts';
 import { killSwitchEnabled } from '../../../ground/featureFlags.ts';
 import { boundGateText, groundingValueForCriterion } from '../../../plans/observedValues.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
@@ -9,7 +10,6 @@ import { quickHash } from '../../../reading/quickHash.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import { isOnPages } from '../../evidence/shownTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
-import { breathe } from '../breathe.ts';
 import { type Grade, refuse, type Stage, type StepReport } from '../report.ts';
 import { askOnce } from './askOnce.ts';
 

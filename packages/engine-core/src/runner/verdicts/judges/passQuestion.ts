@@ -54,14 +54,25 @@ export async function buildReview(
 }
 
 function askedOf(
-  { tokenValues }: PlanRun,
-  { step: { facts }, grade, doubts, missing, isPictured, isOutOfSight, reply }: Claim & { reply?: string },
+  { tokenValues, steps }: PlanRun,
+  {
+    step: { facts },
+    grade,
+    isFailed,
+    doubts,
+    missing,
+    isPictured,
+    isOutOfSight,
+    reply,
+  }: Claim & { reply?: string },
 ): Omit<PassedCheck, 'pages'> {
   const step = resolveTokens(facts.step.text, tokenValues);
   return {
     check: grade ? resolveTokens(grade.criterion!.check, tokenValues) : `Step ${facts.index}: ${step}`,
     isAction: !grade,
-    isPreparation: facts.step.type === 'setup',
+    // Later ones are part of the test, whatever they are called.
+    isPreparation: steps.slice(0, facts.index).every(({ step: { type } }) => type === 'setup'),
+    isFailed,
     expected: pinOf(grade?.criterion, tokenValues),
     isMissing: missing !== undefined,
     isPictured,
@@ -136,15 +147,24 @@ function earlierScreen(
   return { start: mostAlike(last, [first, entry.before.filter(isReadable)].flat()), entered: entry.text };
 }
 
-/** Of several, the latest one. Other screens have the same menus, but less in common with it. */
-function mostAlike({ outline }: Look, pages: readonly SeenPage[]): SeenPage | undefined {
+/** What an entry that has come or gone since may take up. */
+const ENTRY_LINES = 3;
+
+/**
+ * The latest look at the same screen. Other screens have the same menus, but less in common with it, and the next page of a
+ * long list has another address.
+ */
+function mostAlike({ outline, url }: Look, pages: readonly SeenPage[]): SeenPage | undefined {
   const now = new Set(linesOfPage(outline).map(bare));
-  let [nearest, most]: [SeenPage | undefined, number] = [undefined, 0];
-  for (const page of pages) {
+  const alike = pages.flatMap(page => {
     const lines = linesOfPage(page.outline).map(bare);
     const common = lines.filter(line => now.has(line)).length;
-    if (common > lines.length / 2 && common >= most) [nearest, most] = [page, common];
-  }
+    return common > lines.length / 2 ? { page, common } : [];
+  });
+  const there = alike.filter(({ page }) => page.url === url);
+  const candidates = there.length > 0 ? there : alike;
+  const most = Math.max(...candidates.map(({ common }) => common));
+  const nearest = candidates.findLast(({ common }) => common >= most - ENTRY_LINES)?.page;
   return nearest && { ...nearest, picture: undefined };
 }
 

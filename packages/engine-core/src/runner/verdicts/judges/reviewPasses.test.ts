@@ -212,17 +212,20 @@ test('what a page paints is judged by its picture', async () => {
 test.each<[string, Parameters<typeof review>[0], string[]]>([
   ['is convinced by the answer', [[MUG], []], ['pages_say_otherwise', 'ok']],
   ['takes it back while thinking', [[{ ...MUG, verdict: 'holds' }]], ['ok']],
-  ['speaks of a check that nobody has graded', [[{ ...MUG, check: 7 }]], ['ok']],
+  ['has spoken of a check that there is not, and takes it back', [[{ ...MUG, check: 7 }]], ['ok']],
 ])('a judge who %s fails nothing', async (_about, doubts, expected) => {
   const { run, answers } = await review(doubts);
   expect([run.status, ...answers]).toEqual(['passed', ...expected]);
 });
 
-test('without a picture, a line that no page has was made up', async () => {
-  const { run, answers } = await review([[{ ...MUG, fact: 'listitem: "Fern"' }]], {
-    config: { snapshotOnly: true },
-  });
-  expect([run.status, ...answers]).toEqual(['passed', 'ok']);
+test.each([
+  ['a line that no page has was made up', 'listitem: "Fern"', 'passed'],
+  ['nor is one true because another is', 'listitem: "Tea & milk" … listitem: "Fern"', 'passed'],
+  ['two lines may be quoted at once', 'listitem: "Tea & milk" … listitem: "Stoneware mug"', 'failed'],
+])('without a picture, %s', async (_about, fact, expected) => {
+  const doubts = [{ ...MUG, fact }];
+  const { run } = await review([doubts, doubts], { config: { snapshotOnly: true } });
+  expect(run.status).toBe(expected);
 });
 
 test('a judge who is free again in the end is heard', async () => {
@@ -233,6 +236,8 @@ test('a judge who is free again in the end is heard', async () => {
 const SILENCES: Record<string, RunnerOptions['question']> = {
   'says something else': () => say('All of this looks really nice.'),
   'answers in no known form': () => callTool('return_answer', { doubts: ['The cart is wrong'] }),
+  'objects to a check by another number': () =>
+    callTool('return_answer', { doubts: [{ check: 60, fact: '', verdict: 'contradicted' }] }),
   'is out of reach': () => {
     throw new Error('The model is overloaded.');
   },
@@ -311,6 +316,46 @@ test('a doubt that the judge has uttered outlives his silence', async () => {
   const { run, rows } = await review([[MUG], 'overloaded', 'overloaded', 'overloaded', 'overloaded']);
   expect([run.status, rows[0]!.status]).toEqual(['passed', 'warning']);
   expect(rows[0]!.note).toContain('Stoneware mug');
+});
+
+test('an app that calls a new name taken has no earlier run as its excuse: the judge hears what is new', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Sign up as ann-{{unique}}' }, verify(LAMP)];
+  const questionAfter = async (text: string) => {
+    const { questions, question } = listening();
+    const during = (run: PlanRun) => {
+      run.hasRunBefore = true;
+      const typing = { name: 'type_text_at', args: { label: 'Name', text } };
+      recordClick(run, typing, {} as ToolCallContext, { response: { status: 'ok' } });
+    };
+    await insist({ steps, question }, [row(1), row(2, grade(1, 'Listed'))], { during });
+    return questions[0];
+  };
+  expect(await questionAfter('ann-{{unique}}')).toMatch(/No earlier run has entered \\"[a-z]+\\"/);
+  expect(await questionAfter('ann')).not.toContain('No earlier run has entered');
+});
+
+test.each<[string, string, object[] | undefined, string]>([
+  ['falls silent', 'contradicted', undefined, 'warning'],
+  ['falls silent', 'unknown', undefined, 'warning'],
+  ['takes it back', 'contradicted', [], 'passed'],
+  ['repeats it by the number of the step', 'contradicted', [{ check: 2 }], 'failed'],
+])('a judge who %s after calling an action %s', async (_about, verdict, second, expected) => {
+  const steps: PlanStep[] = [verify(LAMP), { type: 'action', text: 'Click "Archive"' }];
+  const doubt = { fact: 'Brass lamp', defence: '', reason: 'It was deleted', verdict };
+  let asked = 0;
+  const question = () => {
+    const doubts = asked++ === 0 ? [{ check: 2 }] : second;
+    if (!doubts) return say('I cannot answer now.');
+    return callTool('return_answer', { doubts: doubts.map(each => ({ ...doubt, ...each })) });
+  };
+  const during = (run: PlanRun) => {
+    const click = { name: 'click_at', args: { label: 'Delete' } };
+    recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
+  };
+  const { answers, statuses } = await insist({ steps, question }, [row(1, grade(1, 'Listed')), row(2)], {
+    during,
+  });
+  expect([...answers, ...statuses]).toEqual(['pages_say_otherwise', 'ok', 'passed', expected]);
 });
 
 test('what an action step wants to see is compared with the page that it has left', async () => {
@@ -435,16 +480,19 @@ test('what an earlier run has left tells nothing of a feature: the judge sees it
 
 test('"Open the shop" is judged by the page with which the run began, and not by the last one', async () => {
   const { questions, question } = listening();
-  const steps: PlanStep[] = [{ type: 'setup', text: 'Open https://shop.test' }, ONLY_LAMP];
-  await insist({ steps, question }, [row(1), row(2, grade(1), grade(2))], {
+  // People's own words for a part of the test may sound like a way to its beginning.
+  const later: PlanStep = { type: 'setup', text: 'Open the order and cancel it' };
+  const steps: PlanStep[] = [{ type: 'setup', text: 'Open https://shop.test' }, ONLY_LAMP, later];
+  await insist({ steps, question }, [row(1), row(2, grade(1), grade(2)), row(3)], {
     during(run) {
       run.startPage = { url: 'https://shop.test/', pageSnapshot: '- heading "Welcome"' };
     },
   });
   const [question1 = ''] = questions;
-  const page = /\(an action[^;]*; page (\d+)\) Step 1/.exec(question1)?.[1];
+  const page = /\(an action that prepares the test; page (\d+)\) Step 1/.exec(question1)?.[1];
   expect(question1).toMatch(new RegExp(`<page number=."${page}.">.{0,60}Welcome`));
   expect(question1).toContain('the browser stood at https://shop.test/');
+  expect(question1).toMatch(/\(an action; [^)]*\) Step 3/);
 });
 
 test.each([
@@ -471,6 +519,52 @@ test.each([
     },
   );
   expect(questions[0]?.includes(`before ${text} was entered`)).toBe(isTold);
+});
+
+test.each<[string, now: string[], earlier: [url: string, items: string[]][], expected: string]>([
+  // What was renamed the day before has got its old name back first.
+  [
+    'as it was last',
+    ['Garden', 'Beta'],
+    [
+      ['/', ['Garden', 'Beta']],
+      ['/', ['Garden', 'Alpha']],
+    ],
+    'Alpha',
+  ],
+  [
+    'by the same page of the list',
+    ['Beta', 'Zoo'],
+    [
+      ['/', ['Beta', 'Yard']],
+      ['/?page=1', ['Beta', 'Beta']],
+    ],
+    'Yard',
+  ],
+])('before an entry was made, the judge sees a list %s', async (_, now, earlier, expected) => {
+  const { questions, question } = listening();
+  const listing = (items: string[]) =>
+    ['heading "Projects"', 'button "New project"', ...items.map(item => `listitem: ${item}`)]
+      .map(line => `- ${line}`)
+      .join('\n');
+  const pages = { '/': { outline: listing(now) } };
+  await insist({ steps: [verify({ check: 'Beta is listed' })], pages, question }, [row(1, grade(1))], {
+    during(run) {
+      const seen = run.looks[0]!;
+      const form = {
+        ...seen,
+        step: undefined,
+        outline: '- heading "Name"\n- textbox "Name"\n- button "Save"',
+      };
+      run.looks.unshift(...earlier.map(([url, items]) => ({ ...form, url, outline: listing(items) })), form);
+      Object.assign(seen, { epoch: 1, url: '/' });
+      const call = { name: 'type_text_at', args: { label: 'Name', text: 'Beta' } };
+      noteDeed(run, call, { response: { status: 'ok' } }).looks = run.looks.length;
+    },
+  });
+  const [, page] = /page (\d+) before Beta was entered/.exec(questions[0]!)!;
+  const told = questions[0]!.split(`<page number=\\"${page}\\">`)[1]?.split('</page>')[0];
+  expect(told).toContain(expected);
 });
 
 /** It compares the list with how it was before, if any page shows that. */

@@ -8,26 +8,28 @@ import {
   type ReviewAnswer,
 } from '../../../grading/judges/passReview.ts';
 import { killSwitchDisabled } from '../../../ground/featureFlags.ts';
-import { TAKES_A_HAND } from '../../../prompts/runner/run.ts';
+import { TAKES_A_HAND, UNLESS_COSTLY } from '../../../prompts/runner/run.ts';
 import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
-import { type Claim, claimsOf, isCheck } from '../claims.ts';
+import { type Claim, claimsOf, failuresOf, isCheck } from '../claims.ts';
 import { asSentence, type Report, refuse, type SendBack, type Stage } from '../report.ts';
 import { numbersOf, runStatusOf, statusOf } from '../rulings.ts';
 import { askOnce } from './askOnce.ts';
 import { buildReview } from './passQuestion.ts';
 
 /**
- * What becomes of a claim: it holds, or there is a problem, or nobody can tell. `doubt` is what another look may clear up.
- * Each in a clause for people.
+ * What becomes of a claim: it holds, or there is a problem, or an earlier run has left nothing to test it with, or nobody can
+ * tell. `doubt` is what another look may clear up. Each in a clause for people.
  */
-type Finding = { problem: string } | { unknown: string; doubt?: string } | undefined;
+type Finding = { problem: string } | { usedUp: string } | { unknown: string; doubt?: string } | undefined;
 
 /** By claim and what was seen for it: who looks again may find something else. */
 const notes = ownNotes(() => ({
   cleared: new Set<string>(),
   doubted: new Map<string, string>(),
+  /** What the agent was sent back for, actions included: silence does not settle it. */
+  returned: new Set<string>(),
   /** An error that nobody has expected, and how many actions had been carried out by then. */
   trouble: { told: '', epoch: -1 },
 }));
@@ -38,8 +40,11 @@ const keyOf = (run: PlanRun, claim: Claim): string =>
 
 export const reviewPasses: Stage = async report => {
   const { run } = report;
-  const { cleared, doubted } = notes(run);
-  const claims = (await claimsOf(report)).filter(claim => !cleared.has(keyOf(run, claim)));
+  const { cleared, doubted, returned } = notes(run);
+  const passes = (await claimsOf(report)).filter(claim => !cleared.has(keyOf(run, claim)));
+  const claims = [...passes, ...failuresOf(report)].toSorted(
+    (one, other) => one.step.facts.index - other.step.facts.index,
+  );
   const answers = await Promise.all(partsOf(claims).map(part => ask(run, part)));
   const findings = answers.flatMap(({ part, answer }) =>
     part.map((claim, index) => ({ claim, finding: findingOf(run, claim, answer, index) })),
@@ -50,6 +55,10 @@ export const reviewPasses: Stage = async report => {
   const unseen = findings.flatMap(({ claim, finding }) =>
     finding && 'doubt' in finding && finding.doubt ? { claim, problem: finding.doubt } : [],
   );
+  const usedUp = findings.flatMap(({ claim, finding }) =>
+    finding && 'usedUp' in finding ? { claim, problem: finding.usedUp } : [],
+  );
+  if (usedUp.length > 0 && report.maySendBack('used_up')) return askForFreshOnes(usedUp);
   const doubtful = [...refuted, ...unseen];
   const told = answers.at(-1)?.answer?.trouble;
   if (told) notes(run).trouble = { told, epoch: run.epoch };
@@ -57,11 +66,22 @@ export const reviewPasses: Stage = async report => {
   const slips = refuted.filter(({ claim }) => !isCheck(claim));
   const questioned = report.status === 'passed' ? doubtful : slips;
   if (questioned.length > 0 && report.maySendBack('pages_say_otherwise')) {
-    for (const { claim, finding } of findings) if (!finding) cleared.add(keyOf(run, claim));
+    for (const { claim, finding } of findings)
+      if (!finding && !claim.isFailed) cleared.add(keyOf(run, claim));
     for (const { claim, problem } of refuted) doubted.set(nameOf(claim), problem);
+    for (const { claim } of questioned) returned.add(nameOf(claim));
     return askToLookAgain(questioned, run);
   }
   for (const { claim, problem } of refuted) rule(claim, problem);
+  const excused = new Set(usedUp.map(({ claim }) => claim.step));
+  const isBroken =
+    findings.some(({ claim, finding }) => claim.isFailed && !finding) ||
+    refuted.length > 0 ||
+    report.steps.some(step => statusOf(step) === 'failed' && !excused.has(step));
+  if (usedUp[0] && !isBroken) {
+    report.usedUp = { step: usedUp[0].claim.step.facts, because: usedUp[0].problem };
+    return undefined;
+  }
   const open = findings.flatMap(({ claim, finding }) =>
     finding && 'unknown' in finding ? { claim, reason: finding.unknown } : [],
   );
@@ -114,15 +134,18 @@ async function ask(run: PlanRun, part: readonly Claim[]): Promise<Asked> {
 }
 
 const replyOf = ({ step, grade }: Claim): string =>
-  [grade?.said.note, grade?.said.observed, step.note].filter(Boolean).join(' ');
+  [...new Set([grade?.said.note, grade?.said.observed, step.note])].filter(Boolean).join(' ');
 
 // ---- The answer
 
 function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined, index: number): Finding {
   const { step, grade, missing, isPictured, isOutOfSight } = claim;
   const said = answer?.judgements.find(each => each.index === index);
+  if (said?.verdict === 'used-up' && run.hasRunBefore)
+    return { usedUp: said.reason.trim().replace(/\.$/, '') };
+  if (claim.isFailed) return undefined;
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
-  if (said?.verdict === 'unknown') {
+  if (said && said.verdict !== 'holds') {
     const unknown = tellUnknown(said);
     // Without pictures, only what the records have left open can be cleared up.
     const mayClear = canSee(run) || claim.doubts.length > 0;
@@ -135,7 +158,8 @@ function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined,
     (missing !== undefined && !(said?.verdict === 'holds' && said.fact)) ||
     ((isPictured || isOutOfSight) === true && said?.verdict !== 'holds');
   const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
-  const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && isCheck(claim));
+  const needsAnswer = isCheck(claim) || notes(run).returned.has(nameOf(claim));
+  const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && needsAnswer);
   return isOpen ? { unknown: whyOpen(answer, isWanted), ...(isLacking && { doubt }) } : undefined;
 }
 
@@ -156,7 +180,7 @@ const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
 
 function tellProblem({ fact, reason }: Judgement): string {
-  const found = fact.trim() ? `the page shows ${quoteLine(fact)}` : 'no page bears it out';
+  const found = fact.trim() ? `${seenIn(fact)} ${quoteLine(fact)}` : 'no page bears it out';
   return [found, reason]
     .map(text => text.trim().replace(/[.:]$/, ''))
     .filter(Boolean)
@@ -166,12 +190,16 @@ function tellProblem({ fact, reason }: Judgement): string {
 const tellUnknown = ({ reason }: Judgement): string =>
   ['the pages do not tell it', reason.trim().replace(/\.$/, '')].filter(Boolean).join(': ');
 
+/** Actions are numbered. */
+const seenIn = (fact: string): string => (/^\d+\. /.test(fact.trim()) ? 'the agent did' : 'the page shows');
+
 /** The kinds of its boxes tell people nothing, while a control is known by its own. */
 function quoteLine(line: string): string {
   const text = line
     .trim()
-    .replace(/^- /, '')
-    .replace(/(^|\| )(?:(?:group|row|listitem): )?[a-z]+: /g, '$1');
+    .replace(/^(?:-|\d+\.) /, '')
+    .replace(/(^|\| )(?:(?:group|row|listitem): )?[a-z]+: /g, '$1')
+    .replace(/\bgeneric (?=")/g, '');
   return text.includes('"') ? text : `"${text}"`;
 }
 
@@ -183,19 +211,24 @@ interface Refuted {
 }
 
 /** Too late to look what was there before. */
-const ADD_ANOTHER =
-  ' Where an entry may be one of an earlier run, add it once more and see whether there is one more then, unless that orders, pays or sends something. If the app takes each only once, or you cannot count them all, first remove old ones that hold nothing but what this plan enters.';
+const ADD_ANOTHER = ` Where an entry may be one of an earlier run, add one more, ${UNLESS_COSTLY}, and see what that changes.`;
+
+const nameIn = ({ step: { facts }, grade }: Claim): string =>
+  `step ${facts.index}, ${grade ? `criterion ${grade.result.criterionIndex ?? `"${grade.result.check}"`}` : `"${facts.step.text}"`}`;
+
+/** A voucher that works once would fail the plan every night, and nobody would notice the night on which the app breaks. */
+const askForFreshOnes = (usedUp: readonly Refuted[]): SendBack => ({
+  reason: 'used_up',
+  response: {
+    instruction: `An earlier run, or the time since, has used up what the plan needs — ${usedUp.map(({ claim, problem }) => `${nameIn(claim)}: ${problem}`).join('; ')}. Nothing passes or fails by that. Take a fresh one where the plan leaves it open, or bring it back by what the app offers, carry out the steps that depend on it again, and resubmit run_complete. Where neither can be done, end without a verdict, as the rules say.`,
+  },
+  returnTo: usedUp[0]!.claim.step.facts,
+});
 
 function askToLookAgain(refuted: readonly Refuted[], run: PlanRun): SendBack {
   const isPhone = isOnPhone(run);
   const anew = isPhone ? 'restart the app with `mobile_restart_app`' : 'load the page anew';
-  const places = refuted.map(({ claim: { step, grade }, problem }) => {
-    const { index, step: planned } = step.facts;
-    const name = grade
-      ? `criterion ${grade.result.criterionIndex ?? `"${grade.result.check}"`}`
-      : `"${planned.text}"`;
-    return `step ${index}, ${name}: ${problem}`;
-  });
+  const places = refuted.map(({ claim, problem }) => `${nameIn(claim)}: ${problem}`);
   return {
     reason: 'pages_say_otherwise',
     response: {

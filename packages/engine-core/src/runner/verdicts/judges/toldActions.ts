@@ -6,6 +6,7 @@ import { answersUnder } from '../../evidence/toldTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { deedsIn } from '../../steps/deeds.ts';
 import { lateAnswersUnder } from '../serverErrors.ts';
+import { newTextsIn } from '../typedTexts.ts';
 
 const LONGEST_RUN = 30_000;
 const LONGEST_NEWS = 1000;
@@ -31,7 +32,8 @@ export function tellActions(run: PlanRun, about: string): string[] {
   const start = url
     ? [`Before the tester began, the application was opened, and the browser stood at ${url}`]
     : [];
-  return [...start, ...pickLines(lines, about, LONGEST_RUN)];
+  const fresh = run.hasRunBefore ? newTextsIn(run).map(text => `No earlier run has entered "${text}"`) : [];
+  return [...start, ...fresh, ...pickLines(lines, about, LONGEST_RUN)];
 }
 
 /** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */

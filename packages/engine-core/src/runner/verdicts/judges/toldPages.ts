@@ -1,9 +1,9 @@
 // The pages of a run as a judge reads them: each record on a line, and of a page that resembles a later one only what
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
 import { bare, linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
+import { breathe } from '../../../ground/breathe.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 import type { Look } from '../../planRun.ts';
-import { breathe } from '../breathe.ts';
 
 export type SeenPage = Partial<
   Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent' | 'outlineKind' | 'goesOn'>
