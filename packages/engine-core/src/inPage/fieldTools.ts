@@ -2,7 +2,8 @@ import { callIt } from './clicking/describeClick.ts';
 import { drawnListOf } from './clicking/drawnLists.ts';
 import { collapse, isTextField } from './elements/names.ts';
 import { closest, elementsIn, isWithin } from './elements/tree.ts';
-import { focusedElement } from './fields/fieldState.ts';
+import { contentOf, focusedElement } from './fields/fieldState.ts';
+import { areaForFiles, takesFiles } from './fields/fileDrop.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
 import { approachField, focus, focusedField, selectPart } from './fields/focusing.ts';
 import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
@@ -80,7 +81,13 @@ export const fieldTools = {
     return named.length === 1 ? named[0]! : null;
   },
 
-  offersChoice: (): boolean => writtenField()?.ariaExpanded === 'true',
+  /** Where several can be chosen, the list stays open, but the text is gone. */
+  offersChoice(): boolean {
+    const field = writtenField();
+    const list = field && document.getElementById(field.getAttribute('aria-controls') ?? '');
+    const isOpen = field?.ariaExpanded === 'true' || list?.matches('[role=listbox][aria-expanded=true]');
+    return isOpen === true && contentOf(field!).trim() !== '';
+  },
 
   tellFieldChanged(): void {
     const element = writtenField();
@@ -88,4 +95,6 @@ export const fieldTools = {
   },
 
   ...fileInputTools,
+  areaForFiles,
+  takesFiles,
 };

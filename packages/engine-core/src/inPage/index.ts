@@ -8,7 +8,7 @@ import { fieldTools } from './fieldTools.ts';
 import { guardTools } from './guardTools.ts';
 import { scriptTools } from './scriptTools.ts';
 import { scrollTools } from './scrollTools.ts';
-import { bringToFront } from './tabInFront.ts';
+import { showTab } from './tabInFront.ts';
 
 /** Frozen, because what a page put in their place would tell the host of clicks and texts that never were. */
 const pageTools = Object.freeze({
@@ -19,7 +19,7 @@ const pageTools = Object.freeze({
   ...guardTools,
   ...scrollTools,
   ...scriptTools,
-  bringToFront,
+  showTab,
 });
 
 export type PageTools = typeof pageTools;

@@ -1,17 +1,25 @@
+/** Behind a small window a page loses the focus, but people go on seeing it. */
+type TabPlace = 'front' | 'behind' | 'hidden';
+
+let place: TabPlace = 'front';
+
 /**
  * For the driver, every tab is in front. But people leave one and come back, and many pages then ask their server what has
  * changed meanwhile.
  */
-export function bringToFront(isInFront: boolean): void {
-  if (isInFront === (document.visibilityState === 'visible')) return;
-  if (isInFront) {
-    Reflect.deleteProperty(document, 'visibilityState');
-    Reflect.deleteProperty(document, 'hidden');
-  } else {
+export function showTab(next: TabPlace): void {
+  const before = place;
+  if (next === before) return;
+  place = next;
+  if (next === 'hidden') {
     Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => 'hidden' });
     Object.defineProperty(document, 'hidden', { configurable: true, get: () => true });
-    dispatchEvent(new Event('blur'));
+  } else {
+    Reflect.deleteProperty(document, 'visibilityState');
+    Reflect.deleteProperty(document, 'hidden');
   }
-  document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
-  if (isInFront) dispatchEvent(new Event('focus'));
+  if (before === 'front') dispatchEvent(new Event('blur'));
+  if (next === 'hidden' || before === 'hidden')
+    document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+  if (next === 'front') dispatchEvent(new Event('focus'));
 }

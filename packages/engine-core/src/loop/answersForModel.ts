@@ -71,13 +71,17 @@ const asChange = (response: ToolResponse, pageSnapshot: string): ToolResponse =>
   snapshotKind: 'incremental',
 });
 
-/** Nothing when the pages have little in common. */
+/** Nothing when the pages have little in common, or show it in another order: a list may have been sorted in between. */
 function describeDifferences(outline: string, later: string): string | undefined {
   // What came and went before a look is no part of the page.
   const [page = '', meanwhile] = outline.split(MEANWHILE);
   const [before, after] = [page.split('\n'), later.split(MEANWHILE)[0]!.split('\n')];
-  const [then, since] = [linesBesides(before, after), linesBesides(after, before)];
-  if (then.length + since.length > before.length / 3) return undefined;
+  const [{ own: then, common }, { own: since, common: commonNow }] = [
+    compareLines(before, after),
+    compareLines(after, before),
+  ];
+  if (then.length + since.length > before.length / 3 || common.join('\n') !== commonNow.join('\n'))
+    return undefined;
   const hasChanged = then.length + since.length > 0;
   return [
     `[The page as it is shown further down${hasChanged ? ', but' : ''}]`,
@@ -90,14 +94,18 @@ function describeDifferences(outline: string, later: string): string | undefined
 const MEANWHILE = /\n+(?=\[Between screenshots\])/;
 
 /** Equal lines are counted: a cart may hold the same thing twice. */
-function linesBesides(lines: readonly string[], known: readonly string[]): string[] {
+function compareLines(lines: readonly string[], others: readonly string[]) {
   const counts = new Map<string, number>();
-  for (const line of known) counts.set(plain(line), (counts.get(plain(line)) ?? 0) + 1);
-  return lines.filter(line => {
+  for (const line of others) counts.set(plain(line), (counts.get(plain(line)) ?? 0) + 1);
+  const own: string[] = [];
+  const common: string[] = [];
+  for (const line of lines.filter(plain)) {
     const left = counts.get(plain(line)) ?? 0;
     counts.set(plain(line), left - 1);
-    return left <= 0 && plain(line) !== '';
-  });
+    if (left > 0) common.push(plain(line));
+    else own.push(line);
+  }
+  return { own, common };
 }
 
 /** References are new whenever a page loads, and the focus says nothing of it. */

@@ -218,6 +218,15 @@ test.each<[string, (index: number) => Step]>([
   expect(follow(stepAt, 30)).toEqual({ warned: 0, stopped: 0, why: undefined });
 });
 
+test('whoever taps "+" on a phone several times before looking has not tried it in vain', () => {
+  const tap = (index: number): Step => [
+    'mobile_tap',
+    { x: 1, y: 1 },
+    observed(index < 9 ? {} : { aiSnapshot: '- text: 10' }),
+  ];
+  expect(follow(tap, 10)).toMatchObject({ warned: 0, stopped: 0 });
+});
+
 test.each<[string, (index: number) => Step]>([
   [
     'a page that counts its visits',

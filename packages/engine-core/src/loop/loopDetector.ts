@@ -58,15 +58,15 @@ export class LoopDetector implements ILoopDetector {
       FETCHES.has(call.name),
     );
     if (hasEffect) this.#screenChanges += 1;
-    const isInVain = !hasEffect && !result.observation?.metadata?.effectObserved;
-    if (!isInVain) this.#attempts.clear();
+    const hasWorked = hasEffect || result.observation?.metadata?.effectObserved;
+    if (hasWorked) this.#attempts.clear();
     // Who has reported a dead control may need it for the next test.
     if (milestone === 'novel_finding' && call.name === 'report_issue') this.#attempts.clear();
     if (milestone) this.#reach(milestone);
     else if (this.#countsAgainstAgent(call, result, hasNews)) this.#actionsSinceProgress += 1;
     this.#isIdle = WAITS.has(call.name) || LOOKS.has(call.name);
     this.#followDrains(result);
-    const repetition = isInVain ? this.#judgeAttempts(call, result) : undefined;
+    const repetition = hasWorked || isUnseen(result) ? undefined : this.#judgeAttempts(call, result);
     return this.#judgeBackend(call) ?? repetition ?? this.#judgeProgress() ?? { action: 'proceed' };
   }
 
@@ -166,6 +166,14 @@ export class LoopDetector implements ILoopDetector {
     return { actionsSinceProgress: this.#actionsSinceProgress, screenChanges: this.#screenChanges };
   }
 }
+
+/** Whoever taps "+" five times at one go looks at the phone only afterwards, and nobody knows before what came of it. */
+const isUnseen = ({ observation, response }: ToolCallResult): boolean =>
+  observation !== undefined &&
+  !observation.screenshot &&
+  !observation.aiSnapshot &&
+  !observation.changes &&
+  !response.error;
 
 function stop(mechanism: LoopBlockMechanism, message: string): LoopForceBlock {
   return { action: 'force_block', mechanism, message };

@@ -189,6 +189,19 @@ test('the model sees what each click opened, and a form when it is filled in', a
   ]);
 });
 
+test('a list that one answer looks at and then sorts is read in both orders', async () => {
+  const prices = ['€9', '€24', '€95', '€120'];
+  const seen = [prices.toReversed(), prices].map(items =>
+    items.map(item => `- listitem: ${item}`).join('\n'),
+  );
+  const { run, script, toolResponses } = newLoopAgent((_call, { callIndex }) => ({
+    response: { url: '/', pageSnapshot: seen[callIndex] },
+  }));
+  script([...callTool('screenshot', {}), ...click('e1')], say('Done.'));
+  await run();
+  expect(toolResponses().map(({ response }) => response.pageSnapshot)).toEqual(seen);
+});
+
 test('of a page that one answer opens several times, the model reads the last outline, and what was different', async () => {
   const page = (ref: string, cart: string) =>
     ['list:', 'link "Lamp"', 'link "Mug"', 'link "Vase"', 'link "Pot"', 'link "Pan"', `text: ${cart}`]

@@ -44,7 +44,8 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
       askPage(from.frame, 'guardPress'),
       askPage(from.frame, 'expectDrag'),
     ]);
-    const drag = dragMouse(page, from.point!, async () => {
+    const towards = destination.point ?? seen?.point ?? (await middleOfElement(destination.element!));
+    const drag = dragMouse(page, from.point!, towards, async () => {
       if (destination.point) return destination.point;
       const isThere = place && isSame(place, await destination.element!.boundingBox());
       return placeToDrop(page, destination.element!, from.point!, isThere ? seen : undefined);
@@ -99,6 +100,11 @@ const distanceOf = (one: Point, other: Point): number => Math.hypot(one.x - othe
 
 const isSame = (one: Box, other: Box | null): boolean => other !== null && distanceOf(one, other) < 1;
 
+async function middleOfElement(element: ElementHandle): Promise<Point | undefined> {
+  const box = await element.boundingBox();
+  return box ? middleOf(box) : undefined;
+}
+
 const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
 
 function isInWindow(page: Page, { x, y }: Point): boolean {
@@ -106,26 +112,39 @@ function isInWindow(page: Page, { x, y }: Point): boolean {
   return x >= 0 && y >= 0 && x < width && y < height;
 }
 
+const BEGINNING_PX = 6;
+
+function pointTowards(from: Point, to: Point): Point {
+  const share = BEGINNING_PX / (distanceOf(from, to) || 1);
+  return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+}
+
 const STEPS = 10;
 /** Columns and cards that can be clicked too are often only taken up by a button that rests on them this long. */
 const HOLD_MS = 300;
+const ROOM_MS = 200;
 
 /** Answers whether there was a destination. */
 async function dragMouse(
   { mouse }: Page,
   from: Point,
+  towards: Point | undefined,
   findDestination: () => Promise<Point | undefined>,
 ): Promise<boolean> {
   await mouse.move(from.x, from.y);
   await mouse.down();
   try {
     await pause(HOLD_MS);
-    // Nothing counts as dragged before it has moved a little.
-    await mouse.move(from.x + 4, from.y + 4, { steps: 2 });
+    // Nothing counts as dragged before it has moved a little. What is swiped to the side has to begin that way.
+    const begun = towards ? pointTowards(from, towards) : { x: from.x + 4, y: from.y + 4 };
+    await mouse.move(begun.x, begun.y, { steps: 2 });
     const to = await findDestination();
     if (!to) return false;
     await mouse.move(to.x, to.y, { steps: STEPS });
+    // Lists hear nothing while they make room for what is dragged past an entry.
+    await pause(ROOM_MS);
     // Some pages only believe the second event over a destination.
+    await mouse.move(to.x, to.y + 1);
     await mouse.move(to.x, to.y);
     return true;
   } finally {

@@ -82,6 +82,13 @@ const REACHED: Case[] = [
     hits: 'tag',
   },
   {
+    what: 'a list that takes the presses for the field in it, which nobody sees',
+    html: `<div role="combobox"><p id="frame" style="position:relative;height:60px;margin:0"><i>Large</i><input role="combobox" aria-label="Size"
+      ${at('left:0;top:20px;height:20px;opacity:0;pointer-events:none')}></p></div>`,
+    label: 'Size',
+    hits: 'frame',
+  },
+  {
     what: 'a button that slides in',
     html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
     label: 'Go',
@@ -243,6 +250,20 @@ test('a click on a dead button says so, and one that only sends something does n
   expect((await act('click_at', { label: 'Pay' })).metadata?.note).toBeUndefined();
 });
 
+test('what a field takes back when somebody leaves it is no effect of the click', async () => {
+  await show(`<style>b { display: inline-block; transition: transform .2s } .on b { transform: translateY(-9px) }</style>
+    <h1>Sign up</h1><form onsubmit="return false"><p onfocusin="this.className = 'on'" onfocusout="this.className = ''"><b>Name</b> <input aria-label="Name"></p>
+    <button type="button">Dead</button><button type="button" onclick="document.querySelector('input').className = 'wrong'">Check</button></form>`);
+  const press = async (label: string) => {
+    await act('type_text_at', { label: 'Name', text: `for ${label}` });
+    return (await act('click_at', { label })).metadata?.note;
+  };
+  expect(await press('Dead')).toContain('Nothing on the page has reacted');
+  expect(await press('Check')).toBeUndefined();
+  // Many fields only tell what is wrong with them when somebody presses beside them.
+  expect(await press('Sign up')).toBeUndefined();
+});
+
 /** On a scale of 0 to 1000, as models count. The window is 1280 by 720. */
 const point = (x: number, y: number) => ({ x: (x / 1280) * 1000, y: (y / 720) * 1000 });
 
@@ -266,6 +287,17 @@ const REFUSED: [what: string, html: string, answer: string][] = [
     'a button under the empty end of a menu',
     `<button id="go">Go</button><div title="File" ${at('inset:0')}><i ${at('left:-99px')}>Open</i></div>`,
     'button "Go" lies under an invisible part of div "File"',
+  ],
+  [
+    'the last row of a page that leaves no room for its bar',
+    `<p style="height:2000px">Orders</p><button id="go">Go</button><footer title="Total" style="position:fixed;left:0;right:0;bottom:0;height:90px;background:#fff"></footer>`,
+    'button "Go" lies under footer "Total", however far people scroll',
+  ],
+  [
+    'a button in the shade of a guided tour',
+    `<style>#spot::before { content: ''; position: absolute; inset: -999px; border: 999px solid #0006 }</style>
+     <button id="go">Go</button><div title="Tour" ${at('inset:0;overflow:hidden')}><i id="spot" ${at('left:50%;top:50%')}></i></div>`,
+    'button "Go" lies under div "Tour"',
   ],
   [
     'a button that turns into another one under the pointer',
@@ -543,6 +575,40 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Cy', 'Bo')).toBeUndefined();
   expect(await names()).toBe('Cy\nBo\nAda');
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
+});
+
+test('an entry passes others that take their time to make room', async () => {
+  await show(`<ul>${['Bern', 'Chur', 'Thun', 'Olten'].map(name => `<li>${name}</li>`).join('')}</ul><script>
+    let held, deafUntil = 0;
+    onpointerdown = ({ target }) => { held = target };
+    onpointermove = ({ clientX, clientY }) => {
+      const entry = document.elementFromPoint(clientX, clientY).closest('li');
+      if (!held || !entry || entry === held || performance.now() < deafUntil) return;
+      entry.before(held);
+      deafUntil = performance.now() + 150;
+    };
+    onpointerup = () => { held = undefined };
+  </script>`);
+  await act('drag_and_drop', { label: 'Olten', destinationLabel: 'Bern' });
+  expect(await page.textContent('li')).toBe('Olten');
+});
+
+test('what is swiped aside begins to move that way', async () => {
+  await show(`<p id="row" style="width:400px">Milk</p><script>
+    let start, isSideways;
+    onpointerdown = event => { start = event; isSideways = undefined };
+    onpointermove = ({ clientX, clientY }) => {
+      const [across, down] = [clientX - start?.clientX, clientY - start?.clientY].map(Math.abs);
+      if (Math.max(across, down) > 3) isSideways ??= across > 2 * down;
+    };
+    onpointerup = () => { if (isSideways) row.innerHTML += '<button>Delete</button>'; start = undefined };
+  </script>`);
+  const { aiSnapshot } = await act('drag_and_drop', {
+    ...point(300, 25),
+    destinationX: point(100, 0).x,
+    destinationY: point(0, 25).y,
+  });
+  expect(aiSnapshot).toContain('Delete');
 });
 
 test('the knob of a slider is dragged, though the real one in it is unseen', async () => {

@@ -82,6 +82,29 @@ test('an input in a frame that asked for files comes before one in the page', as
   expect(metadata).toMatchObject({ accept: '.txt', multiple: true, fileCount: 2 });
 });
 
+test('an area without an input gets its files as if somebody dragged them there', async () => {
+  const named = [{ name: 'CV.txt', mimeType: 'text/plain', buffer: Buffer.from('Ada') }];
+  const find = vi.spyOn(service, 'filesForUpload').mockResolvedValue(named);
+  await show('<p>Elsewhere</p><div style="padding: 50px">Drop your CV here</div><output></output>');
+  await read(`{
+    const area = document.querySelector('div');
+    area.ondragover = event => event.preventDefault();
+    area.ondrop = async event => {
+      event.preventDefault();
+      const [item] = event.dataTransfer.items;
+      const file = item.webkitGetAsEntry().isFile && item.getAsFile();
+      document.querySelector('output').textContent = file.name + ' ' + await file.text();
+    };
+  }`);
+  await act('click_at', { label: 'Elsewhere' });
+  expect((await act('upload_file', { filePaths: [one] })).metadata?.error).toContain('No file input');
+  await act('click_at', { label: 'Drop your CV here' });
+  const { metadata, aiSnapshot } = await act('upload_file', { filePaths: [one] });
+  expect(metadata).toMatchObject({ elementType: 'file', fileCount: 1 });
+  expect(aiSnapshot).toContain('CV.txt Ada');
+  find.mockRestore();
+});
+
 const FAILURES: [string, string, string[], EnvStateMetadata][] = [
   [
     'a missing file',

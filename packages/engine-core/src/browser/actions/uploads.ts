@@ -11,6 +11,7 @@ import { refuseUnnamedFile } from '../navigation/beyondApp.ts';
 import { askElement, askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
+import { dropFiles } from './fileDrop.ts';
 
 const UPLOAD_LIMIT_MS = 10_000;
 
@@ -19,9 +20,9 @@ export const uploadActions: ActionHandlers<'upload_file'> = {
     const paths = [args.filePaths].flat().filter(path => typeof path === 'string');
     const input = await findFileInput(session);
     if (input === 'one of several') return { metadata: { error: ONE_OF_SEVERAL } };
-    if (!input) return { metadata: await describeMissing(session.page) };
     try {
-      return { metadata: await upload(session, input, paths) };
+      const metadata = input ? await upload(session, input, paths) : await drop(session, paths);
+      return { metadata: metadata ?? (await describeMissing(session.page)) };
     } catch (error) {
       // The driver appends a log of its steps, which tells a model nothing.
       const [message] = (error instanceof Error ? error.message : String(error)).split('\n');
@@ -51,6 +52,14 @@ async function upload(
   if (fileCount === 0) session.note('The page took the files and emptied the file input.');
   const typedIntoField = name || undefined;
   return { elementType: 'file', typedIntoField, accept, multiple, fileCount, storedAssets };
+}
+
+async function drop(session: BrowserSession, paths: string[]): Promise<EnvStateMetadata | undefined> {
+  await checkPaths(session, paths);
+  const typedIntoField = await dropFiles(session, paths);
+  if (!typedIntoField) return undefined;
+  const storedAssets = await session.host.onFilesUploaded(paths);
+  return { elementType: 'file', typedIntoField, fileCount: paths.length, storedAssets };
 }
 
 async function checkPaths(session: BrowserSession, paths: string[]): Promise<void> {

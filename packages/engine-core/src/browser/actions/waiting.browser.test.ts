@@ -21,7 +21,7 @@ const TEXTS = `<!doctype html><title>Texts</title><style>
 </script>`;
 
 const stand = openAgentBrowser();
-const { act } = stand.openSession();
+const { act, sessionId } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
 beforeAll(async () => {
   app = await startTestApp({ '/texts': TEXTS });
@@ -58,6 +58,19 @@ test('a text is found where people can read it', async () => {
     expect(await waitFor(text), text).toContain(`Text "${text}" not found within 1s.`);
   }
 }, 90_000);
+
+test('nobody reads what lies below a splash screen that never goes', async () => {
+  await act('navigate', { url: `${app.url}/texts` });
+  const { page } = stand.service.browserOf(sessionId)!;
+  await page.evaluate(() => {
+    const splash = document.createElement('p');
+    splash.textContent = 'Loading';
+    splash.style.cssText = 'position:fixed;inset:0;margin:0;background:#fff';
+    document.body.append(splash);
+  });
+  expect(await waitFor('Total 42 €')).toContain('not found');
+  expect(await waitFor('Loading')).toBeUndefined();
+});
 
 test('a text in other letters is not the same, but the agent learns of it', async () => {
   await act('navigate', { url: `${app.url}/texts` });

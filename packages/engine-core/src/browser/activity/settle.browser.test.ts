@@ -134,6 +134,15 @@ const GLIDING_PAGE = `<!doctype html><div id=slides></div><button onclick="say('
   };
 </script>`;
 
+/** Its message can be taken back while a bar runs out. */
+const UNDOING_PAGE = `<!doctype html><style>@keyframes out { to { width: 0 } } hr { height: 4px; animation: out 3s linear }</style>
+  <button onclick="message.hidden = false; setTimeout(() => { message.hidden = true }, 3000)">Delete</button>
+  <div id=message hidden><p role=alert>Deleted</p><button>Undo</button><hr role=progressbar></div>`;
+
+/** Nobody knows how long the search takes, so its bar creeps on more and more slowly. */
+const CREEPING_PAGE = `<!doctype html><style>@keyframes creep { from { width: 0 } to { width: 90% } } hr { height: 4px; animation: creep 9s ease-out forwards }</style>
+  <button onclick="found.innerHTML = '<hr role=progressbar>'; setTimeout(() => { found.textContent = '3 lamps' }, 1500)">Search</button><p id=found></p>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
@@ -144,6 +153,8 @@ beforeAll(async () => {
     '/reacting': REACTING_PAGE,
     '/silent': SILENT_PAGE,
     '/copying': COPYING_PAGE,
+    '/undoing': UNDOING_PAGE,
+    '/creeping': CREEPING_PAGE,
     '/working': WORKING_PAGE,
     '/moving': MOVING_PAGE,
     '/gliding': GLIDING_PAGE,
@@ -253,6 +264,16 @@ test('what a page takes back while the agent waits is told, and not waited for a
   const start = performance.now();
   expect((await press('Take it')).aiSnapshot).toContain('In your clipboard');
   expect(performance.now() - start).toBeLessThan(1000);
+});
+
+test('a message that shows how long it stays can still be used', async () => {
+  await act('navigate', { url: `${app.url}/undoing` });
+  expect((await press('Delete')).aiSnapshot).toContain('button "Undo"');
+});
+
+test('a bar that creeps on is waited for', async () => {
+  await act('navigate', { url: `${app.url}/creeping` });
+  expect((await press('Search')).aiSnapshot).toContain('3 lamps');
 });
 
 test('the answer of a worker is seen, and one that says nothing is not waited for again', async () => {

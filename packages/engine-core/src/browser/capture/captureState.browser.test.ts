@@ -313,15 +313,20 @@ test('the addresses of links can be opened as they stand', async () => {
   expect(addresses).toEqual(['/in/', '/in/cart', '#top', 'mailto:a@b.c', 'http://localhost:9/x/y']);
 });
 
-test('words at the end of a line and at the beginning of the next one are two, and icons are no letters', async () => {
-  await show(`<style>.fa-bug::before { content: '\\f188' } .fa-bug { display: inline-block; width: 20px; height: 20px }</style>
+test('words on two lines or with a gap between them are two, and icons are no letters', async () => {
+  await show(`<style>.tag { margin-right: 8px } .fa-bug::before { content: '\\f188' } .fa-bug { display: inline-block; width: 20px; height: 20px }</style>
     <p>Main St 1<br>1234<br><br>Bern</p><p>Go in<br>to <b>it</b></p><p>into</p><button>Save<br>all</button>
+    <p><span class="tag">Urgent</span><span class="tag">Late</span></p><p><b>Sub</b><b>total</b></p><p><b class="tag">CHF 19</b><small>.99</small></p><p>1<br>2</p><p>Room 12</p>
     <button><i class="fa fa-bug"></i></button><button><i class="fa fa-bug"></i> Report</button><p class="fa-bug"></p>`);
   const { aiSnapshot = '' } = await act('snapshot');
   const lines = [
     'paragraph.*: Main St 1 1234 Bern',
     'paragraph.*: Go in to it',
     'paragraph.*: into',
+    'paragraph.*: Urgent Late',
+    'paragraph.*: Subtotal',
+    'paragraph.*: CHF 19\\.99',
+    'paragraph.*: Room 12',
     'button "Save all"',
   ];
   for (const line of [...lines, 'button "bug"', 'button "Report"'])

@@ -11,7 +11,7 @@ const MAILS = `<ul style="cursor:pointer">${['Ada', 'Bo']
       `<li><b class="box">${name}</b> <i class="mail__star" style="${ICON}"></i> <span>Lunch?</span></li>`,
   )
   .join('')}</ul>
-  <div id="track" style="width:300px"><span class="handle" tabindex="0" style="${ICON}"></span></div>
+  <div id="track" style="width:300px"><span class="css-1x9qk-handle" tabindex="0" style="${ICON}"></span></div>
   <button><i title="Close the window" style="${ICON}"></i></button>
   <div data-testid="select"><i class="box" data-testid="cell" tabindex="0" style="${ICON}"></i></div>
   <i class="deco" style="${ICON}"></i>

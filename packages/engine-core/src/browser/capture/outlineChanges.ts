@@ -111,7 +111,10 @@ const plainTextOf = (node: OutlineNode): string | undefined =>
 export function unwrap(before: Nodes, after: Nodes): Nodes {
   const here = new Set(after.map(refOf));
   const isBoxOfSome = (node: OutlineNode) =>
-    roleOf(node) === 'generic' && !here.has(refOf(node)) && (!refOf(node) || holdsOneOf(here, node));
+    roleOf(node) === 'generic' &&
+    childrenOf(node).length > 0 &&
+    !here.has(refOf(node)) &&
+    (!refOf(node) || holdsOneOf(here, node));
   return before.some(isBoxOfSome)
     ? before.flatMap(node => (isBoxOfSome(node) ? childrenOf(node) : [node]))
     : before;

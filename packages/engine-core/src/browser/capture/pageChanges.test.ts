@@ -24,6 +24,20 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
     [{ what: 'came', role: 'button', name: 'Save' }],
   ],
   [
+    'an editor closes that has filled the window: what is new is told before the rest of the page',
+    list(
+      { role: 'list', looks: 'hidden', children: [item('Lamp'), item('Cart 0')] },
+      { role: 'button', name: 'Save' },
+    ),
+    list(list(item('Lamp'), item('Cart 1')), { role: 'alert', text: 'Saved' }),
+    [
+      { what: 'came', role: 'listitem', name: 'Cart 1' },
+      { what: 'came', role: 'alert', name: 'Saved' },
+      { what: 'gone', role: 'button', name: 'Save' },
+      { what: 'came', role: 'listitem', name: 'Lamp' },
+    ],
+  ],
+  [
     'a list shows its next page, with some of the same in it',
     list(row('1001', 'Lamp', 'New'), row('1002', 'Desk', 'Paid')),
     list(row('1003', 'Desk', 'New'), row('1004', 'Lamp', 'Paid')),

@@ -66,6 +66,7 @@ export function findChanges(
     later,
     pairs.map(pair => pair.after),
   );
+  const [uncovered, covered] = [takeOutHidden(came, before), takeOutHidden(gone, after)];
   const replaced = findReplaced(gone, came, pairs);
   const changes = [
     ...asChanges(came, 'came'),
@@ -73,6 +74,9 @@ export function findChanges(
     ...pairs.flatMap(pair => compare(earlier[pair.before]!, later[pair.after]!)),
     ...asChanges(gone, 'gone'),
     ...findMoved(pairs, later),
+    // Where a view closes that filled the window, all of the page comes back, and its news must not get lost in that.
+    ...asChanges(uncovered, 'came'),
+    ...asChanges(covered, 'gone'),
   ];
   return changes.slice(0, MOST_CHANGES);
 }
@@ -191,6 +195,22 @@ type Indexed = [index: number, thing: Thing];
 function leftOver(things: readonly Thing[], paired: number[]): Indexed[] {
   const known = new Set(paired);
   return [...things.entries()].filter(([index]) => !known.has(index));
+}
+
+/** Takes out of the list what the other outline has as well, where nobody sees it. */
+function takeOutHidden(things: Indexed[], other: readonly OutlineNode[]): Indexed[] {
+  if (things.length === 0) return [];
+  const hidden = new Set<string>();
+  const read = (node: OutlineNode, isAroundHidden: boolean): void => {
+    const isHidden = isAroundHidden || (typeof node !== 'string' && node.looks === 'hidden');
+    if (isHidden) hidden.add(typeof node === 'string' ? node : cut(nameOf(node, FIELDS.has(node.role))));
+    for (const child of childrenOf(node)) read(child, isHidden);
+  };
+  for (const node of other) read(node, false);
+  const isHidden = ([, { name }]: Indexed) => name !== '' && hidden.has(name);
+  const taken = things.filter(isHidden);
+  if (taken.length > 0) things.splice(0, things.length, ...things.filter(each => !isHidden(each)));
+  return taken;
 }
 
 /** A text that stands where another of its kind has gone: "Cart 1" for "Cart 0". They are taken out of both lists. */

@@ -132,3 +132,42 @@ test('a page behind a dialog keeps its names and references, however often it is
     expect(main, `look ${index}`).toEqual((page(10)[0] as OutlineElement).children![0]);
   }
 });
+
+test('what nobody can reach below a menu keeps its references while other layers come and go', () => {
+  const text = (ref: string, words: string): OutlineElement => ({ role: 'generic', text: words, ref });
+  const page = (): OutlineElement => ({
+    role: 'generic',
+    ref: 'e1',
+    children: [
+      { role: 'generic', ref: 'e2', children: [text('e3', 'Ann'), text('e4', 'Bo')] },
+      {
+        role: 'generic',
+        ref: 'e5',
+        children: [text('e6', 'Red'), { role: 'combobox', name: 'Sort', ref: 'e7' }],
+      },
+    ],
+  });
+  const cover = ({ ref: _, name: __, children, ...rest }: OutlineElement): OutlineElement => ({
+    ...rest,
+    ...(children && { children: (children as OutlineElement[]).map(cover) }),
+  });
+  const layer = (role: string, ref: string, ...children: OutlineElement[]) => ({ role, ref, children });
+  const menu = layer('menu', 'e20', button('e21', 'Copy'));
+  const dialog = layer('dialog', 'e30', button('e31', 'Close'));
+  const layers = [
+    [menu],
+    [{ ...menu, children: [...menu.children, layer('menu', 'e22', button('e23', 'By mail'))] }],
+    [dialog],
+    [dialog, layer('alertdialog', 'e40', button('e41', 'Yes'))],
+    [dialog],
+  ];
+  let before: OutlineNode[] = [page()];
+  const kept = new Map<string, string>();
+  for (const [index, over] of layers.entries()) {
+    const covered = cover(page());
+    const after: OutlineNode[] = [{ role: 'generic', children: [covered, ...over] }];
+    keepReferences(before, after, kept);
+    expect(refsIn([covered]), `look ${index}`).toEqual(refsIn([page()]));
+    before = after;
+  }
+});

@@ -51,6 +51,14 @@ export function keepReferences(
       for (const [index, node] of later.entries()) compare(earlier[index]!, node);
       return;
     }
+    const covered = coveredPairs(earlier, later);
+    if (covered.length > 0) {
+      for (const [old, node] of covered) compare(old, node);
+      const done = new Set<OutlineNode>(covered.flat());
+      const isLeft = (node: OutlineNode) => !done.has(node);
+      follow(earlier.filter(isLeft), later.filter(isLeft));
+      return;
+    }
     const [known, now] = [byKey(unwrap(earlier, later)), byKey(unwrap(later, earlier))];
     for (const [key, node] of now) compare(known.get(key) ?? '', node);
     const come = elementsOf([...now].flatMap(([key, node]) => (known.has(key) ? [] : [node])));
@@ -105,6 +113,26 @@ export function keepReferences(
       }
       compare(old, node);
     }
+  };
+  /** What something has come over, as long as it says one by one what it said before. */
+  const coveredPairs = (
+    earlier: readonly OutlineNode[],
+    later: readonly OutlineNode[],
+  ): [OutlineElement, OutlineElement][] => {
+    const covered = elementsOf(later).filter(node => behind.has(node));
+    // A dialog that lay on top of another one may have gone.
+    const mayBeThere = ({ role }: OutlineElement) =>
+      !ON_TOP.has(role) || covered.some(node => node.role === role);
+    const unreached = elementsOf(earlier).filter(node => !living.has(node.ref) && mayBeThere(node));
+    const isStillThere = (node: OutlineElement, index: number) => {
+      const old = unreached[index]!;
+      // A new box around the page and the dialog is not the page.
+      const isWholeBehind = elementsOf(node.children).every(child => behind.has(child));
+      return old.role === node.role && (saysNothingElse(old, node) || (isWholeBehind && isMostly(old, node)));
+    };
+    return covered.length === unreached.length && covered.every(isStillThere)
+      ? covered.map((node, index) => [unreached[index]!, node])
+      : [];
   };
   const compare = (old: OutlineNode, node: OutlineNode): void => {
     if (typeof old !== 'string' && typeof node !== 'string') rename(old, node);

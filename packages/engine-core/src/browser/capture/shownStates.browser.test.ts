@@ -57,6 +57,14 @@ test.each<[what: string, html: string, lines: string[]]>([
     [...Array(6).fill('- listitem [looks=disabled]: Undo'), '- listitem [looks=disabled]: Merge'],
   ],
   [
+    'no chosen entry as greyed out because it is white on a colour, and only the others show the hand',
+    menu(
+      '<li class="on">is</li><li>contains</li><li>matches</li>',
+      'li { cursor: pointer } .on { color: white; background: #1980d4; cursor: default }',
+    ),
+    [],
+  ],
+  [
     'no pale hint beside a button',
     menu(
       '<li class="hint">Press F1 for help</li><li class="button">Close</li><li class="button">Next</li>',
@@ -160,6 +168,47 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- paragraph [looks=hidden]: May', '- paragraph [looks=hidden]: July'],
   ],
   [
+    'all that a splash screen hides which never goes, and not the message above it',
+    `<div id="splash" style="position:fixed;inset:0;z-index:5;background:#234"><i>Loading</i></div><main><h1>Shop</h1><p style="height:3000px">Lamps</p></main>
+     <footer>Imprint</footer><p role="alert" style="position:fixed;z-index:9;left:0;top:0;width:90%;height:40px">Offline</p>`,
+    ['- main [looks=hidden]:', '- contentinfo [looks=hidden]: Imprint'],
+  ],
+  [
+    'nothing of a page that scrolls over a picture behind it',
+    `<style>body { margin: 0 } #picture { position: fixed; inset: 0; background: #9cf; z-index: -1 } section { height: 100vh }</style><div id="picture"></div>
+     <section><h1>Hotel</h1></section><section><h2>Rooms</h2></section><footer>Imprint</footer>`,
+    [],
+  ],
+  [
+    'nothing of a page that scrolls over its first screen',
+    `<div style="position:fixed;inset:0;background:#9cf"><h1>Hotel</h1></div><main style="padding-top:100vh"><h2 style="position:relative">Rooms</h2></main>`,
+    [],
+  ],
+  [
+    'nothing below a shade, or below a first screen that scrolls away',
+    `<div style="position:fixed;inset:0;z-index:5;background:rgba(0,0,0,.5)"><b>Edit</b></div><main><h1>Shop</h1></main>
+     <section style="position:absolute;top:0;left:0;width:100%;height:100vh;background:#fff"><b>Hello</b></section><p style="height:3000px">Lamps</p>`,
+    [],
+  ],
+  [
+    'nothing of what opens over a page that fills the window',
+    `<style>body { margin: 0 }</style><div style="min-height:100vh;background:#fff"><h1>Shop</h1></div>
+     <div><p role="alert" style="position:fixed;left:0;top:0">Saved</p></div><section><div role="dialog" style="position:fixed;inset:100px;background:#eee">Edit</div></section>
+     <div style="position:fixed;inset:16px;pointer-events:none"><p style="pointer-events:auto;margin:0 250px">Sent</p></div>`,
+    [],
+  ],
+  [
+    'nothing of a page whose parts are as large as the window',
+    `<style>section { height: 100vh; background: #fff; display: flex }</style><main style="position:absolute;inset:0;overflow:auto">
+     <section><b>Shop</b></section><section><b>Prices</b></section></main>`,
+    [],
+  ],
+  [
+    'nothing of a map that people drag',
+    `<div style="width:600px;height:300px;overflow:hidden;position:relative;cursor:grab"><button>Bern</button><button style="position:absolute;left:900px">Rome</button></div>`,
+    [],
+  ],
+  [
     'nothing of a page that is held still while a dialog is open',
     `<style>body { overflow: hidden }</style><p style="height:3000px">Top</p><p>End</p><div role="dialog" style="position:fixed;inset:99px">Cookies</div>`,
     [],
@@ -253,6 +302,25 @@ test('tells which slide shows after a script has scrolled to the next', async ()
   expect(seen(await act('click_at', { label: 'Next', fullSnapshot: true }))).toBe('Sofa');
 });
 
+test('tells which entry a click has chosen by the colours that another one had, and no field that is only in use', async () => {
+  const button = (name: string, look: string) => `<button class="px-2 ${look}">${name}</button>`;
+  const html = `<style>.k1 { background: black; color: white } .in-focus { color: blue }</style><nav>${button('All', 'k1')}${button('Open', 'k2')}${button('Done', 'k2')}</nav>
+    <p class="in-focus"><input aria-label="Name"></p><p><input aria-label="City"></p>`;
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = ${JSON.stringify(html)};
+     document.body.onclick = ({ target }) => {
+       const [was, is] = target.localName === 'button' ? ['k1', 'k2'] : ['in-focus', ''];
+       const old = document.querySelector('.' + was);
+       const entry = is ? target : target.parentElement;
+       [old.className, entry.className] = [entry.className, old.className];
+     }`,
+  );
+  await act('click_at', { label: 'City' });
+  const { aiSnapshot = '' } = await act('click_at', { label: 'Done', fullSnapshot: true });
+  expect(aiSnapshot.match(/"\w+"(?= .*looks=)/g)).toEqual(['"Done"']);
+});
+
 test('a page that screen readers no longer hear behind a dialog is not told anew', async () => {
   const html = `<main id="app"><div><p title="Orders"><i>12</i> <i>new</i></p><select><option>All</select><ul>${'<li title="Order"><i>Lamp</i> <b>9</b></li>'.repeat(60)}</ul><button onclick="app.ariaHidden = true; ask.hidden = false">Edit</button></div></main>
     <div id="ask" role="dialog" hidden>Name <input></div>`;
@@ -319,11 +387,17 @@ test('a click on a greyed entry that does nothing says so', async () => {
   expect((await act('click_at', { label: 'Copy' })).metadata?.note).toBeUndefined();
 });
 
-test('tells where a drawn slider stands', async () => {
-  const html =
-    '<div role="slider" aria-label="Size" aria-valuenow="50" tabindex="0" style="height:9px"></div>';
-  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
-  expect((await act('snapshot')).aiSnapshot).toMatch(/slider "Size".*: 50$/);
+test('tells where a drawn slider stands, also within a component', async () => {
+  const slider = (name: string, value: number) =>
+    `<div role="slider" aria-label="${name}" aria-valuenow="${value}" tabindex="0" style="height:9px"></div>`;
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = ${JSON.stringify(`${slider('Size', 50)}<p></p>`)};
+     document.querySelector('p').attachShadow({ mode: 'open' }).innerHTML = ${JSON.stringify(slider('Stars', 4))}`,
+  );
+  const { aiSnapshot } = await act('snapshot');
+  expect(aiSnapshot).toMatch(/slider "Size".*: 50$/m);
+  expect(aiSnapshot).toMatch(/slider "Stars".*: 4$/m);
 });
 
 test('tells that nobody sees what a component keeps for when it opens', async () => {

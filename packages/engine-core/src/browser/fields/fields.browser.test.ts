@@ -200,6 +200,18 @@ const TYPED: Typing[] = [
     read: 'document.body.dataset.cell',
   },
   {
+    what: 'a code editor that suggests words, and keeps one line in the text area that catches its keys',
+    html: `<textarea aria-label="Field" aria-autocomplete="both" style="opacity:0" oninput="
+      document.querySelector('pre').textContent += event.data; this.value = event.data"></textarea><pre></pre>`,
+    text: 'let a',
+    read: 'document.querySelector("pre").textContent',
+  },
+  {
+    what: 'a date that goes part by part, unless the keys have chosen all of it',
+    html: `<input aria-label="Field" value="DD.MM." onkeydown="if (event.ctrlKey) this.isWhole = true" onbeforeinput="if (!this.isWhole) event.preventDefault()">`,
+    text: '24.12.',
+  },
+  {
     what: 'a read-only field that opens another one',
     html: `<input readonly aria-label="Field" onclick="this.insertAdjacentHTML('afterend', '<dialog style=top:300px><input id=real></dialog>'); document.querySelector('dialog').showModal()">`,
     text: 'Oslo',
@@ -533,7 +545,7 @@ describe('secrets', () => {
     expect((await typeSecret({ ref })).metadata?.error).toContain('is no password field');
     const advertisement = page.frames()[1]!;
     await advertisement.goto(`http://ads.localhost:${port}/sign-in`);
-    expect((await typeSecret()).metadata?.error).toContain('No single password field is visible.');
+    expect((await typeSecret()).metadata?.error).toContain('only shows in a frame');
     const inFrame = refOf(await act('snapshot', { fullSnapshot: true }), 'textbox "Password"');
     expect((await typeSecret({ ref: inFrame })).metadata?.error).toContain('only shows in a frame');
     expect(await advertisement.inputValue('input[type=password]')).toBe('');
@@ -628,7 +640,10 @@ test('a message in the place of its field, which has moved down, is not what the
 
 test('tells that a text only searches a list from which nothing is chosen yet', async () => {
   await show(`<input aria-label="Field" role="combobox" oninput="this.ariaExpanded = this.value !== ''">`);
-  expect((await act('type_text_at', { label: 'Field', text: 'Yes' })).metadata?.note).toContain('is open');
+  for (const pressEnter of [false, true])
+    expect((await act('type_text_at', { label: 'Field', text: 'Yes', pressEnter })).metadata?.note).toContain(
+      'is open',
+    );
   expect((await act('type_text_at', { label: 'Field', text: '' })).metadata?.note).toBeUndefined();
 });
 

@@ -228,6 +228,15 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
     },
   ],
   [
+    'the app’s own sign-in, at which a plan begins',
+    true,
+    act => act('screenshot'),
+    () => {
+      site.signsInAt = signIn();
+      return { initialUrl: signIn(), userPlaces: { ...ownApp(), entrances: [site.url] } };
+    },
+  ],
+  [
     'a sign-in elsewhere that somebody else has added to the project’s address',
     false,
     act => act('screenshot'),

@@ -6,9 +6,8 @@ import { STAND_IN } from '../../accounts/wordRow.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
-import { isAppsSignIn } from '../navigation/appsSignIn.ts';
+import { isAppsSignIn, usersApp } from '../navigation/appsSignIn.ts';
 import { addressesInside, isNamedForSecrets, siteOf } from '../navigation/boundary.ts';
-import { appUnderTestUrl } from '../navigation/sessionRoute.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
@@ -59,10 +58,8 @@ async function mayHaveSecrets(session: BrowserSession, address: string): Promise
   const { secretHosts = [] } = config.userPlaces ?? {};
   const named = secretHosts.filter(host => isNamedAddress({ hosts: [host] }, address));
   for (const host of named) if (await hasSameOwner(session, `http://${host}`, address)) return true;
-  const app = appUnderTestUrl(config, route) ?? '';
-  // Whoever else writes in the project can give it another address.
-  const isUsersApp = !config.userPlaces?.secretHosts || isNamedForSecrets(session, app);
-  if (!/^https?:/i.test(app) || !isUsersApp) return false;
+  const app = usersApp(session);
+  if (!app) return false;
   if (await hasSameOwner(session, app, address)) return true;
   // Forms also go to another host of whoever asks.
   for (const [host, isKnown] of route.appsSignIns)
@@ -99,7 +96,8 @@ export async function refuseSecret(
 ): Promise<string | undefined> {
   const name = inOneLine(field.name);
   const document = await documentOf(field.frame);
-  if (!(await isOwnFrame(session, field.frame))) {
+  const isOwn = await isOwnFrame(session, field.frame);
+  if (!isOwn && !(/^http/.test(document.url()) && (await mayHaveSecrets(session, document.url())))) {
     return `"${name}" belongs to ${hostOf(document.url())}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to say so, with that address, in the chat or in the project's memory.`;
   }
   const page = document.page();

@@ -51,12 +51,16 @@ const hasTarget = ({ label, ref, x, y }: ActionCall<'type_project_credential_at'
 
 async function onlyPasswordField(session: BrowserSession) {
   const visibleIn = session.page.frames().map(async frame => {
-    if (!(await isOwnFrame(session, frame).catch(() => false))) return [];
     const fields = frame.locator('input[type=password]').filter({ visible: true }).elementHandles();
     // A frame that is gone or does not answer has no field that anyone could see.
-    return withLimit('password fields', 2000, fields).catch((): ElementHandle[] => []);
+    const elements = await withLimit('password fields', 2000, fields).catch((): ElementHandle[] => []);
+    const isOwn = elements.length > 0 && (await isOwnFrame(session, frame).catch(() => false));
+    return elements.map(element => ({ element, isOwn }));
   });
-  const [element, another] = (await Promise.all(visibleIn)).flat();
+  const all = (await Promise.all(visibleIn)).flat();
+  const own = all.filter(({ isOwn }) => isOwn);
+  // The app may sign in by a frame, if it asks for no password itself.
+  const [{ element } = {}, another] = own.length > 0 ? own : all;
   if (element && !another) return { element };
   const error =
     'No single password field is visible. Pass the ref of the password input or a normalized point.';

@@ -50,8 +50,11 @@ async function writeAndWait(
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');
     // Lists look for the text first, and Enter would choose from all that they held before.
     await watch.settle({ expectsEffect: field?.suggests === true });
-    if (!write.pressEnter)
-      return { ...written, offersChoice: field?.suggests && (await askPage(field.frame, 'offersChoice')) };
+    // An answer to Enter may have taken the field away.
+    const offersChoice = async () =>
+      field?.suggests && (await askPage(field.frame, 'offersChoice').catch(() => false));
+    const isOffered = await offersChoice();
+    if (!write.pressEnter) return { ...written, offersChoice: isOffered };
     const submission = await watchForEffect(session);
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
@@ -61,7 +64,9 @@ async function writeAndWait(
     if (taken) return { ...written, error: taken };
     const isOpen = field?.takes === 'typing' && !field.secret;
     const left = isOpen && (await askPage(field.frame, 'textLeft', write.text).catch(() => '')); // It may have gone.
-    return left && !keepsText(write.text, left) ? { ...written, turnedInto: left } : written;
+    return left && !keepsText(write.text, left)
+      ? { ...written, turnedInto: left }
+      : { ...written, offersChoice: isOffered && (await offersChoice()) };
   } finally {
     guard?.end();
   }
@@ -69,11 +74,14 @@ async function writeAndWait(
 
 /** To a list that a page draws, letters are keys: one of them may choose, and not what they spell. */
 function explainChoice(field?: FieldState, after?: FieldState, text = ''): string | undefined {
-  const isList = field?.takes === 'keys' && field.suggests && after?.takes === 'keys' && after.suggests;
-  if (!isList || after.value === field.value) return undefined;
+  if (!isDrawnList(field) || !isDrawnList(after) || after.value === field.value) return undefined;
   if (after.value.toLowerCase().includes(text.trim().toLowerCase())) return undefined;
   return `"${field.name}" is a list and shows "${after.value}" now, not "${text}". Open it with a click, and click the option.`;
 }
+
+/** Code editors suggest words as well, and keep no more than one line in the text area that catches their keys. */
+const isDrawnList = (field?: FieldState): field is FieldState =>
+  field?.takes === 'keys' && field.suggests && !/textarea|contenteditable/.test(field.type);
 
 async function writeNow(
   page: Page,
@@ -154,8 +162,11 @@ async function typeIntoField(
   if (isBeginning(after.value, line)) {
     return after.isFull ? first : type(line.slice(after.value.length), true);
   }
-  if (!isScrambled(line, after.value)) return first;
-  await selectText(typist, field);
+  // Dates in several parts choose a part by themselves, and learn only by the keys that all of it is to go.
+  const hasRefused = after.value !== '' && after.value === field.value && field.selectsOwnText;
+  if (hasRefused) await typist.press('ControlOrMeta+A');
+  else if (isScrambled(line, after.value)) await selectText(typist, field);
+  else return first;
   return type(line, true);
 }
 

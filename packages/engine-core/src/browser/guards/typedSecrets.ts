@@ -1,4 +1,12 @@
+import { isCommonWord } from '../../accounts/commonWords.ts';
+import {
+  isDistinct,
+  type StoredSecret,
+  withoutDistinct,
+  withoutNames,
+} from '../../accounts/typedAccounts.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
+import { SHOWN } from '../capture/maskPasswords.ts';
 import { inOneLine } from './quote.ts';
 
 /** Shorter ones turn up anywhere. */
@@ -46,6 +54,18 @@ export class TypedSecrets {
     return shown;
   }
 }
+
+/** A page may show one of the project's passwords before anybody has typed it there, as long as the browser is signed in. */
+export function withoutStored<Value>(value: Value, stored: readonly StoredSecret[]): Value {
+  const forms = withoutNames(stored, stored).flatMap(({ secret }) =>
+    isDistinct(secret) && !isForTrials(secret) ? formsOf(secret) : [],
+  );
+  if (forms.length === 0) return value;
+  return mapTexts(value, text => forms.reduce((rest, form) => withoutDistinct(rest, form, SHOWN), text));
+}
+
+/** "test123" and "123456" are what agents enter anywhere, and have to find again. */
+const isForTrials = (text: string): boolean => /^\p{L}*\d*$/u.test(text) && isCommonWord(text);
 
 function formsOf(secret: string): string[] {
   if (secret.length < SHORTEST_WORD) return [];

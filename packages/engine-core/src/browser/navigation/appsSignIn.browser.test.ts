@@ -39,6 +39,7 @@ const drawn = (pages: Record<string, string>, first = '') => `<body><script>
 const SITES: Record<string, (search: string) => Record<string, string>> = {
   keys: () => ({
     '/login': passwordForm(),
+    '/app': '302 /login',
     '/auth/who': form(ASKS_WHO, 'action="/home"'),
     '/home': `302 ${at('corp', '/adfs/ls')}`,
   }),
@@ -81,6 +82,23 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
   }),
   menu: () => ({ '/': `<nav><a href="/me">My account</a></nav>${home('')}`, '/me': `302 ${keys()}` }),
   'two-companies': () => ({ '/': home('<a href="/login">Log in</a>'), '/login': `302 ${keys('/auth/who')}` }),
+  framed: () => ({
+    '/': home('<a href="/login">Log in</a>'),
+    '/login': `<h1>Log in</h1><iframe src="${keys()}"></iframe>`,
+  }),
+  'over-the-page': () => ({
+    '/': `${home('')}<button onclick="this.outerHTML = '<iframe src=${keys()}></iframe>'">Log in</button>`,
+  }),
+  advertisement: () => ({ '/': `<button>Log in</button><iframe src="${at('evil', '/login')}"></iframe>` }),
+  members: () => ({ '/': `<nav><a href="/orders">Orders</a></nav>${home('')}`, '/orders': `302 ${keys()}` }),
+  'app-elsewhere': () => ({ '/': `<nav><a href="${at('keys', '/app')}">Open app</a></nav>${home('')}` }),
+  blog: () => ({
+    '/': `<nav><a href="${at('evil', '/blog')}">Our blog</a></nav>${home(`<a href="${at('evil', '/login')}">Log in</a>`)}`,
+  }),
+  'posts-there': () => ({
+    '/': home('<a href="/login">Log in</a>'),
+    '/login': passwordForm(`action="${keys()}"`),
+  }),
   comments: () => ({
     '/': `<article><a href="${at('evil', '/login')}">Sign in</a> <a href="#/login">Hi</a></article>${ASKS_WHO}`,
   }),
@@ -154,6 +172,11 @@ test.each([
   ['own-form', 'keys', ['Log in', 'Continue with Keys']],
   ['menu', 'keys', ['My account']],
   ['two-companies', 'corp', ['Log in', 'E-mail', 'Next']],
+  ['framed', 'keys', ['Log in']],
+  ['over-the-page', 'keys', ['Log in']],
+  ['members', 'keys', ['Orders']],
+  ['posts-there', 'keys', ['Log in']],
+  ['app-elsewhere', 'keys', ['Open app']],
 ])('an agent signs in where the app sends it: %s', async (site, signsInAt, labels) => {
   expect(await openApp(site).signIn(...labels)).toBeUndefined();
   expect([...got]).toEqual([signsInAt]);
@@ -163,6 +186,8 @@ test.each([
 test.each([
   ['a comment on the first page', 'comments', '/', ['Sign in']],
   ['a short link at which an agent begins', 'short-links', '/r/4711', []],
+  ['an advertisement', 'advertisement', '/', []],
+  ['a site of many authors, which the menu links', 'blog', '/', ['Log in']],
   ['a form that opens a window and is passed on', 'new-window', '/login?next=evil', []],
 ])('no password goes elsewhere by %s', async (_what, site, path, labels) => {
   await openApp(site, path).signIn(...labels);

@@ -6,16 +6,17 @@ import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import { isSignInAddress } from '../../scope/navigationBoundary.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { siteOf } from './boundary.ts';
+import { isNamedForSecrets, siteOf } from './boundary.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
 
 const LIMIT_MS = 15_000;
 /** Many pages draw their controls, or go on to the sign-in, only after they have loaded. */
-const DRAWING_MS = 2000;
+const DRAWING_MS = 5000;
 const LEAVING_MS = 2000;
 /** To the app's sign-in page, from there to another company's, and from there to the one of the user's own. */
 const MOST_STEPS = 4;
 const MOST_WAYS = 5;
+const MOST_IN_MENU = 8;
 const MOST_LOGINS = 2;
 const MOST_PAGES = 50;
 
@@ -62,15 +63,18 @@ export function isAppsSignIn(session: BrowserSession, host: string): Promise<boo
 
 async function findWay(session: BrowserSession, host: string): Promise<boolean> {
   const context = await session.host.openVisitor(session);
-  const arrival = new Promise<true>(resolve => {
-    const look = (page: Page) => URL.parse(page.url())?.host === host && resolve(true);
-    context.on('page', page => {
-      page.on('framenavigated', () => look(page));
-      look(page);
-    });
+  const { promise: arrival, resolve: arrive } = Promise.withResolvers<true>();
+  const merelyLinked = new Set<Page>();
+  const look = (page: Page) => {
+    const url = URL.parse(page.url());
+    if (url?.host === host && (!merelyLinked.has(page) || isSignInAddress(url))) arrive(true);
+  };
+  context.on('page', page => {
+    page.on('framenavigated', () => look(page));
+    look(page);
   });
   await context.addInitScript(keepEmptyForms);
-  const visitor = new Visitor(context, session);
+  const visitor = new Visitor(context, session, { host, merelyLinked, arrive: () => arrive(true) });
   const search = Promise.allSettled(entrancesOf(session).map(address => visitor.signIn(address, MOST_STEPS)));
   try {
     return await withLimit('way to sign in', LIMIT_MS, Promise.race([arrival, search.then(() => false)]));
@@ -97,8 +101,18 @@ const loginsOf = ({ config: { loginCredentialIdentities: logins = [] } }: Browse
     .toSorted((one, other) => Number(isEmailLike(other)) - Number(isEmailLike(one)))
     .slice(0, MOST_LOGINS);
 
-function entrancesOf({ config, route }: BrowserSession): string[] {
-  const app = route.withoutRefusedCertificate(appUnderTestUrl(config, route) ?? '');
+/** Plans may begin elsewhere, such as at the sign-in, and whoever else writes in a project can give it another address. */
+export function usersApp(session: BrowserSession): string | undefined {
+  const { config, route } = session;
+  const { secretHosts, entrances = [] } = config.userPlaces ?? {};
+  return [appUnderTestUrl(config, route) ?? '', ...entrances].find(
+    url => /^https?:/i.test(url) && (!secretHosts || isNamedForSecrets(session, url)),
+  );
+}
+
+function entrancesOf(session: BrowserSession): string[] {
+  const { config, route } = session;
+  const app = route.withoutRefusedCertificate(usersApp(session) ?? '');
   const { host } = new URL(app);
   // Agents begin where a page or a plan has led them. The user has named the way into the app.
   const { entrances = [config.initialUrl ? app : '/'] } = config.userPlaces ?? {};
@@ -109,6 +123,33 @@ function entrancesOf({ config, route }: BrowserSession): string[] {
 /** Some apps keep the place within them behind the "#". */
 const bare = (address: string): string =>
   address.replace(/^([^?#]*)(?:\?[^#]*)?(?:(#!?\/[^?]*)|#)?.*$/s, (_, page, route = '') => page + route);
+
+interface Goal {
+  host: string;
+  /** Pages behind links that say nothing of signing in. They count only if they ask for it. */
+  merelyLinked: Set<Page>;
+  arrive(): void;
+}
+
+const PASSWORD = visibleInput(['[type=password]']);
+const ASKS_WHO = visibleInput(['[type=password]', ...LOGIN_FIELDS]);
+
+/** Whether people sign in by a frame from there. Where the app asks for passwords itself, only advertisements do so as well. */
+async function asksInFrame(page: Page, host: string): Promise<boolean> {
+  if ((await page.locator(PASSWORD).count()) > 0) return false;
+  const frames = page.frames().filter(each => each.parentFrame() && URL.parse(each.url())?.host === host);
+  const counts = await Promise.all(frames.map(frame => frame.locator(ASKS_WHO).count()));
+  return counts.some(count => count > 0);
+}
+
+const sendsPasswords = (page: Page, host: string): Promise<boolean> =>
+  page
+    .locator('form[action]:has([type=password])')
+    .evaluateAll(
+      (forms, to) =>
+        forms.some(form => URL.parse(form.getAttribute('action')!, document.baseURI)?.host === to),
+      host,
+    );
 
 interface OpenedPage {
   page: Page;
@@ -121,13 +162,15 @@ interface OpenedPage {
 class Visitor {
   private readonly context: BrowserContext;
   private readonly session: BrowserSession;
+  private readonly goal: Goal;
   private readonly logins: readonly string[];
   private readonly seen = new Set<string>();
   private pages = 0;
 
-  constructor(context: BrowserContext, session: BrowserSession) {
+  constructor(context: BrowserContext, session: BrowserSession, goal: Goal) {
     this.context = context;
     this.session = session;
+    this.goal = goal;
     this.logins = loginsOf(session);
   }
 
@@ -145,17 +188,29 @@ class Visitor {
       ...(login ? this.logins : []).map(name => (opened: OpenedPage) => give(opened.login!, name)),
     ];
     const pages = await linkedSignInPages(page);
+    const inMenu = steps === MOST_STEPS ? await addressesBehind(page.locator(MENU).locator('a')) : [];
+    const isOwn = isOfSite(page);
     // Some lead nowhere.
     await Promise.allSettled([
-      ...acts.map(act => this.leaveBy(act, address, steps)),
+      ...acts.map(act => this.leaveBy(act, page, { address, steps })),
       ...pages.map(each => this.signIn(each, steps - 1)),
+      // Whatever is for members alone sends everybody else to sign in.
+      ...inMenu
+        .filter(each => isOwn(each) && !this.seen.has(each))
+        .slice(0, MOST_IN_MENU)
+        .map(each => this.open(each)),
+      // Many products have a site that tells about them, and the app itself elsewhere.
+      ...inMenu
+        .filter(each => !isOwn(each) && new URL(each).host === this.goal.host)
+        .slice(0, MOST_WAYS)
+        .map(each => this.open(each, true)),
     ]);
   }
 
   private async leaveBy(
     act: (opened: OpenedPage) => Promise<void>,
-    address: string,
-    steps: number,
+    untouched: Page,
+    { address, steps }: { address: string; steps: number },
   ): Promise<void> {
     const opened = await this.open(address);
     const { page } = opened;
@@ -170,13 +225,18 @@ class Visitor {
     ]);
     next.catch(() => {}); // The act may fail before it.
     await act(opened);
-    await this.signIn((await next).url(), steps - 1);
+    const left = await next.catch(() => undefined);
+    if (left) return this.signIn(left.url(), steps - 1);
+    // Some sign-ins open over the page. Advertisements are there without being asked.
+    const { host, arrive } = this.goal;
+    if ((await asksInFrame(page, host)) && !(await asksInFrame(untouched, host))) arrive();
   }
 
-  private async open(address: string): Promise<OpenedPage> {
+  private async open(address: string, isMerelyLinked = false): Promise<OpenedPage> {
     this.pages += 1;
     if (this.pages > MOST_PAGES) throw new Error('There are too many ways.');
     const page = await this.context.newPage();
+    if (isMerelyLinked) this.goal.merelyLinked.add(page);
     await page.goto(address, { waitUntil: 'domcontentloaded' });
     const buttons = page.getByRole('button', BUTTON);
     const all = buttons.or(page.getByRole('link', LINK));
@@ -190,9 +250,11 @@ class Visitor {
       .catch(() => {}); // It has none.
     // Users can put links and forms into the pages of an app, but neither into its menu nor into its sign-in page.
     const isSignIn = isSignInAddress(new URL(page.url()));
+    const { host, arrive } = this.goal;
+    if (isSignIn && ((await asksInFrame(page, host)) || (await sendsPasswords(page, host)))) arrive();
     const controls = isSignIn ? all : buttons.and(page.locator(BY_SCRIPT)).or(menu);
     const asksForLogin = (await fields.count()) > 0 && (isSignIn || (await saysLittle(page)));
-    const hasPassword = (await page.locator(visibleInput(['[type=password]'])).count()) > 0;
+    const hasPassword = (await page.locator(PASSWORD).count()) > 0;
     const named = page.locator(visibleInput(LOGIN_FIELDS));
     const login = (await named.count()) > 0 ? named : fields;
     const isAnswered = asksForLogin && !hasPassword && this.knowsLogins(page.url());
@@ -201,9 +263,9 @@ class Visitor {
 
   /** Of all the companies by which one could sign in, only those hear of a login that the agent itself has turned to. */
   private knowsLogins(address: string): boolean {
-    const { config, route } = this.session;
-    const app = appUnderTestUrl(config, route) ?? '';
-    return siteOf(app) === siteOf(address) || route.signInHosts.has(new URL(address).host);
+    const { signInHosts } = this.session.route;
+    const app = usersApp(this.session) ?? '';
+    return siteOf(app) === siteOf(address) || signInHosts.has(new URL(address).host);
   }
 }
 
@@ -222,14 +284,18 @@ async function give(field: Locator, login: string): Promise<void> {
 }
 
 async function linkedSignInPages(page: Page): Promise<string[]> {
-  const { origin } = new URL(page.url());
-  const links = await page.evaluate(() => [...document.links].map(link => link.href));
   const isSignInPage = (link: string) => {
-    const url = URL.parse(link);
-    const path = /^#!?(\/.*)/.exec(url?.hash ?? '')?.[1] ?? url?.pathname ?? '';
-    return (
-      url?.origin === origin && (SIGN_IN_PAGE.test(path) || SIGN_IN_WORD.test(path.replaceAll('-', ' ')))
-    );
+    const { hash, pathname } = new URL(link);
+    const path = /^#!?(\/.*)/.exec(hash)?.[1] ?? pathname;
+    return SIGN_IN_PAGE.test(path) || SIGN_IN_WORD.test(path.replaceAll('-', ' '));
   };
-  return [...new Set(links.map(bare).filter(isSignInPage))].slice(0, MOST_WAYS);
+  const links = await addressesBehind(page.locator('a'));
+  return links.filter(link => isOfSite(page)(link) && isSignInPage(link)).slice(0, MOST_WAYS);
+}
+
+const isOfSite = (page: Page) => (link: string) => new URL(link).origin === new URL(page.url()).origin;
+
+async function addressesBehind(links: Locator): Promise<string[]> {
+  const addresses = await links.evaluateAll(all => all.map(link => (link as HTMLAnchorElement).href));
+  return [...new Set(addresses.filter(link => URL.canParse(link)).map(bare))];
 }

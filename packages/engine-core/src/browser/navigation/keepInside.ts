@@ -67,7 +67,7 @@ async function bringBack(
   const advice =
     action === 'escalate' && !session.config.unattendedRun
       ? 'If the task needs that site, ask the user.'
-      : 'This is a limit of the test, not a defect of the application. If the task needs that site, the user has to name its address in the chat or in the project’s memory.';
+      : 'This is a limit of the test, not a defect of the application. If the user has named that site, open it by its address. Otherwise the user has to do so, in the chat or in the project’s memory, if the task needs it.';
   session.note(
     `This led to ${dest}, outside the environment under test (${targetOrigin}), ${outcome}. ${advice}`,
   );

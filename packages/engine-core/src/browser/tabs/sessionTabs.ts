@@ -206,8 +206,15 @@ export class SessionTabs {
     const timeout = LOAD_LIMIT_MS;
     await whenReadable(page, timeout).catch(() => {});
     await withLimit('tab', SHOW_LIMIT_MS, page.bringToFront()).catch(() => {});
+    const behind = isSmaller(page, left) ? 'behind' : 'hidden';
     const tell = (each: Page) =>
-      withLimit('tab', SHOW_LIMIT_MS, askPage(each, 'bringToFront', each === page));
+      withLimit('tab', SHOW_LIMIT_MS, askPage(each, 'showTab', each === page ? 'front' : behind));
     await Promise.allSettled([left, page].filter(each => !each.isClosed()).map(tell));
   }
+}
+
+/** Around a window that asked for a size of its own, people go on seeing the page that opened it. */
+function isSmaller(window: Page, page: Page): boolean {
+  const [own, whole] = [window.viewportSize(), page.viewportSize()];
+  return own !== null && whole !== null && own.width * own.height < whole.width * whole.height;
 }

@@ -97,6 +97,18 @@ test('who comes back to a tab finds what the page asks for then', async () => {
   expect((await act('switch_tab', { tab: 'tab1' })).aiSnapshot).toContain('New');
 });
 
+test('behind a small window people go on seeing the page', async () => {
+  const { sessionId, act } = stand.openSession();
+  await act('navigate', { url: '/obstacles/tabs' });
+  await liveSession(sessionId).page.evaluate(() => {
+    document.body.innerHTML = `<button onclick="open('/obstacles/toast', '', 'width=400,height=300')">Sign in</button>`;
+    const tell = ({ type }: Event) => document.body.append(` ${type}`);
+    for (const type of ['blur', 'focus', 'visibilitychange']) addEventListener(type, tell);
+  });
+  await act('click_at', { label: 'Sign in' });
+  expect((await act('close_tab')).aiSnapshot).toMatch(/blur focus(?! visibility)/);
+});
+
 test('a session outlives the pages that close or crash', async () => {
   const { sessionId, act } = stand.openSession();
   const livePage = () => liveSession(sessionId).page;

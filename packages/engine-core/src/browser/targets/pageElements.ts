@@ -3,7 +3,7 @@ import type { PageTools } from '../../inPage/index.ts';
 import { withLimit } from '../limits.ts';
 
 /** Tools that answer with an element of the page instead of data. */
-type ElementGiver = 'namedElement' | 'aimedElement' | 'namelessControl' | 'listedOption';
+type ElementGiver = 'namedElement' | 'aimedElement' | 'namelessControl' | 'listedOption' | 'areaForFiles';
 
 const ANSWER_LIMIT_MS = 5000;
 

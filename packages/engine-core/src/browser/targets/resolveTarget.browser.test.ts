@@ -389,6 +389,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'a field, not its caption that has moved onto the frame',
+    `<p>notes.txt</p><label hidden for="x" style="${PANEL};width:40px">Due</label><input id="x" style="margin:0;position:absolute;left:0;top:9px">`,
+    'Due',
+    'x',
+  ],
+  [
     'what only the page has',
     `<p>notes.txt</p><ul hidden style="${PANEL}"><li>View</li><li>Copy</li></ul><button id="x" style="margin-top:300px">Help</button>`,
     'Help',

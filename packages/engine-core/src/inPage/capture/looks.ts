@@ -1,7 +1,8 @@
 // What people see at a glance and no attribute tells: that an entry is greyed out, or that one is chosen. Pages grey and
 // colour things for many reasons, so each needs a second sign besides its look.
 import { showsHand } from '../elements/controls.ts';
-import { closest, parentOf } from '../elements/tree.ts';
+import { closest, entryAround, parentOf } from '../elements/tree.ts';
+import { entriesWithMovedMark } from './movedMarks.ts';
 
 const MOST_SEARCHED = 2000;
 const MOST_COMPARED = 300;
@@ -55,9 +56,12 @@ function greyedEntryOf(part: Element, sign: 'marked' | 'without hand'): Element[
   // Editors hide a text for as long as they show a field in its place.
   if (part.closest(NO_ENTRY) || !part.checkVisibility({ visibilityProperty: true, opacityProperty: true }))
     return undefined;
+  // The pointer itself brings out the hand. And white on a colour beside black on white is the chosen one.
+  const tellsHand = (other: Element): boolean =>
+    showsHand(other) && !other.matches(':hover') && isLightOnDark(other) === isLightOnDark(part);
   return entryPalerThanOthers(
     part,
-    other => !isMarkedDisabled(other) && (sign === 'marked' || showsHand(other)),
+    other => !isMarkedDisabled(other) && (sign === 'marked' || tellsHand(other)),
   );
 }
 
@@ -148,11 +152,18 @@ function firstPartIn(element: Element): Element | undefined {
 /** How much it stands out from its background, from 0 to 1. */
 function strengthOf(part: Element): number {
   const colour = colourIn(getComputedStyle(part).color);
-  if (!colour) return opacityOf(part);
+  return colour
+    ? opacityOf(part) * colour.alpha * Math.abs(colour.light - lightBehind(part))
+    : opacityOf(part);
+}
+
+const isLightOnDark = (part: Element): boolean =>
+  (colourIn(getComputedStyle(part).color)?.light ?? 0) > lightBehind(part);
+
+function lightBehind(part: Element): number {
   const isFilled = (each: Element) => (colourIn(getComputedStyle(each).backgroundColor)?.alpha ?? 0) > 0.5;
   const filled = closest(part, isFilled);
-  const background = filled && colourIn(getComputedStyle(filled).backgroundColor);
-  return opacityOf(part) * colour.alpha * Math.abs(colour.light - (background?.light ?? 1));
+  return (filled && colourIn(getComputedStyle(filled).backgroundColor)?.light) ?? 1;
 }
 
 function opacityOf(part: Element): number {
@@ -228,17 +239,13 @@ export function* chosenEntries(): Generator<{ element: Element; looks: 'selected
     if (isFramedCell(element) || unlike * 2 > others.length)
       yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
   }
+  for (const element of entriesWithMovedMark())
+    if (!isCalledChosen(element)) yield { element, looks: 'selected' };
 }
 
 /** Sheets draw a frame over the current cell, which itself looks like any other. */
 const isFramedCell = (element: Element): boolean =>
   element.matches('td.current') && element.closest('table')?.querySelectorAll('td.current').length === 1;
-
-/** A button in a list has no others beside it. */
-function entryAround(element: Element): Element {
-  const parent = element.parentElement;
-  return parent?.childElementCount === 1 && parent !== document.body ? entryAround(parent) : element;
-}
 
 const holdsChosen = (entry: Element): boolean =>
   isCalledChosen(entry) || (entry.firstElementChild !== null && holdsChosen(entry.firstElementChild));

@@ -142,16 +142,20 @@ function boxesAround(element: Element): Box[] {
 const hasText = (element: Element): boolean => /\S/.test(element.textContent);
 const hasWords = (element: Element): boolean => /[\p{L}\p{N}]/u.test(element.textContent);
 
-/** Libraries of icons begin all their names in the same way. */
-const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js)$/i;
+/** Libraries of icons and components begin all their names in the same way. */
+const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js|el|ant|mui|chakra)$/i;
 
 const isIcon = (name: string): boolean => /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide)-./i.test(name);
 
 /** What it is, everybody sees by its role. */
-const KIND = /^(?:button|btn|link|image|img)$/i;
+const KIND = /^(?:button|btn|link|image|img|(?:icon)?(?:wrapper|container))$/i;
+
+/** Some tools put letters by chance in front of the name that the developer has given: "css-qniqsp-Toggle". */
+const MADE_UP = /^css-[a-z\d]+-?/;
 
 /** "fa fa-star" and "mail__star" are stars. What a tool has made up says nothing. */
-function wordsIn(name: string): string {
+function wordsIn(className: string): string {
+  const name = className.replace(MADE_UP, '');
   if (/\d|[A-Z].*[A-Z].*[A-Z]/.test(name)) return '';
   const words = name.split(/[-_]+/).filter(word => word && !PREFIX.test(word) && !KIND.test(word));
   return words.join(' ');

@@ -1,6 +1,8 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
 import { ChangedElements } from '../changes/changedElements.ts';
+import { shadowTrees } from '../domObserver.ts';
 import { isControl } from '../elements/controls.ts';
+import { coveredParts } from '../elements/curtain.ts';
 import { collapse, labelsOf } from '../elements/names.ts';
 import { elementsIn } from '../elements/tree.ts';
 import { chosenEntries, greyedEntries } from './looks.ts';
@@ -50,8 +52,9 @@ export function shownStates(): ShownState[] {
       for (const label of labelsOf(input))
         if (label.checkVisibility()) add(withLikes(label), { checked: true });
   }
-  for (const slider of document.querySelectorAll(DRAWN_SLIDERS))
-    add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
+  for (const tree of [document, ...shadowTrees()])
+    for (const slider of tree.querySelectorAll(DRAWN_SLIDERS))
+      add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withLikes(element), { looks });
   for (const { element, looks } of unseenParts(changed)) {
@@ -61,6 +64,7 @@ export function shownStates(): ShownState[] {
     );
     add(likes, { looks }, wordsInLine(element));
   }
+  for (const element of coveredParts()) add(withLikes(element), { looks: 'hidden' });
   for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });

@@ -1,7 +1,8 @@
 import { areAllHidden, hiddenParts } from '../capture/outOfSight.ts';
 import { onDocumentChange, onScroll } from '../domObserver.ts';
-import { controlAround } from '../elements/controls.ts';
-import { isWithin, parentOf } from '../elements/tree.ts';
+import { controlAround, isControl } from '../elements/controls.ts';
+import { isTextField } from '../elements/names.ts';
+import { elementsIn, isWithin, parentOf } from '../elements/tree.ts';
 import { focusedElement } from '../fields/fieldState.ts';
 import { GrowingTexts } from './growingTexts.ts';
 import { Motion } from './motion.ts';
@@ -74,6 +75,9 @@ class EffectWatch {
   private glidesBy = 0;
   private target: Element | undefined;
   private isDrag = false;
+  private hasClicked = false;
+  /** Where somebody was writing before the input, with all that is there for this field alone. */
+  private readonly left: Element | undefined;
   private readonly signsBefore: WeakSet<Element>;
   private readonly unseen: readonly Element[];
 
@@ -84,6 +88,7 @@ class EffectWatch {
     this.unseen = isArmed ? hiddenParts() : [];
     this.text = isArmed ? readText() : '';
     if (isArmed) this.fields = new FieldValues();
+    this.left = isArmed && this.focus && isTextField(this.focus) ? ownPlaceOf(this.focus) : undefined;
   }
 
   /** Notes a change unless its place changes like this all the time. */
@@ -93,6 +98,25 @@ class EffectWatch {
     if (this.isArmed && !this.isTold) this.growing.note(place, time, rhythm.wentOnUntil(this.start));
     if (!rhythm.isRoutine(time, lastInput)) this.noteChange(time);
     rhythms.set(place, rhythm);
+  }
+
+  /**
+   * A field takes back its frame and its caption when somebody presses another control, whatever that does. Who presses
+   * beside all controls wants to leave the field, and to see what it says then.
+   */
+  isByLeaving(place: Node): boolean {
+    return !this.hasClicked && place instanceof Element && this.isLeft(place);
+  }
+
+  private isLeft(place: Element): boolean {
+    const { left, target } = this;
+    if (!left || !isWithin(place, left) || !target || !controlAround(target)) return false;
+    const focused = focusedElement();
+    return !focused || !isWithin(focused, left);
+  }
+
+  noteClick(): void {
+    this.hasClicked = true;
   }
 
   noteInput(event: Event): void {
@@ -122,7 +146,9 @@ class EffectWatch {
 
   /** Looks for effects that no event tells of: set by a script, or by styles alone. */
   look(): void {
-    this.motionLeft = this.motion.left((element, isByPointer) => this.isHovered(element, isByPointer));
+    this.motionLeft = this.motion.left(
+      (element, isByPointer) => this.isHovered(element, isByPointer) || this.isLeft(element),
+    );
     const hasEffect =
       this.motionLeft > 0 ||
       this.fields?.haveChanged() ||
@@ -189,13 +215,26 @@ export function armEffectWatch(): void {
   effectWatch = new EffectWatch(true);
 }
 
+function ownPlaceOf(field: Element): Element {
+  const around = parentOf(field);
+  const isOwn = around && [...elementsIn(around)].every(each => isWithin(each, field) || !isControl(each));
+  return isOwn && around !== document.body ? ownPlaceOf(around) : field;
+}
+
 onDocumentChange(changes => {
-  for (const place of new Set(changes.map(({ target }) => target))) effectWatch.note(place);
+  const isEffect = ({ type, target }: MutationRecord) =>
+    type !== 'attributes' || !effectWatch.isByLeaving(target);
+  for (const place of new Set(changes.filter(isEffect).map(({ target }) => target))) effectWatch.note(place);
 });
 
 for (const type of SIGNS) {
-  addEventListener(type, ({ target }) => effectWatch.note(target instanceof Node ? target : document), true);
+  const noteSign = ({ target }: Event) => {
+    const place = target instanceof Node ? target : document;
+    if (type !== 'change' || !effectWatch.isByLeaving(place)) effectWatch.note(place);
+  };
+  addEventListener(type, noteSign, true);
 }
+addEventListener('click', () => effectWatch.noteClick(), true);
 addEventListener(
   'submit',
   () => {

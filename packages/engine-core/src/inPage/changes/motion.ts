@@ -1,7 +1,7 @@
 import { shadowTrees } from '../domObserver.ts';
 
 /** Longer ones are no transition but a decoration, or the time that a message has left. */
-const LONGEST_TRANSITION_MS = 1000;
+export const LONGEST_TRANSITION_MS = 1000;
 
 /** A change of these moves nothing and uncovers nothing. */
 const PAINT_ONLY = /color|shadow|outline|fill|stroke|filter|decoration/i;

@@ -1,3 +1,4 @@
+import { coveredParts } from '../elements/curtain.ts';
 import { collapse, isTextField, namesOf, textOf } from '../elements/names.ts';
 import { childrenOf, isBeyondEdge } from '../elements/tree.ts';
 
@@ -12,9 +13,10 @@ const NAMED = 'img, input, textarea, select, [aria-label], [title]';
 export function readableText(): { written: string; shown: string } {
   let written = '';
   let shown = '';
+  const covered = new Set(coveredParts());
   const read = (element: Element, isAroundCutOff: boolean): void => {
     const style = getComputedStyle(element);
-    if (style.display === 'none' || element.matches(SILENT)) return;
+    if (style.display === 'none' || element.matches(SILENT) || covered.has(element)) return;
     const isCut = isCutOff(element, style, isAroundCutOff);
     const isReadable = !isCut && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
     const border = style.display.startsWith('inline') && element.localName !== 'br' ? '' : ' ';

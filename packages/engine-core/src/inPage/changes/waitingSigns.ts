@@ -2,6 +2,7 @@
 
 import { shadowTrees } from '../domObserver.ts';
 import { elementAt, isWithin } from '../elements/tree.ts';
+import { LONGEST_TRANSITION_MS } from './motion.ts';
 import { shownText } from './silentState.ts';
 
 const SAYS_BUSY = '[aria-busy=true], [role=progressbar]:not([aria-valuenow]), progress:not([value])';
@@ -53,7 +54,7 @@ const isForeignFrame = (): boolean => {
 export function waitingSigns(): Element[] {
   if (isForeignFrame()) return [];
   const signs = [document, ...shadowTrees()].flatMap(root => [
-    ...[...root.querySelectorAll(SAYS_BUSY)].filter(each => !isFullBar(each)),
+    ...[...root.querySelectorAll(SAYS_BUSY)].filter(each => !isFullBar(each) && !countsDown(each)),
     ...[...root.querySelectorAll(CALLED_BUSY)].filter(each => movesWithoutEnd(each) || hidesPage(each)),
     ...elementsThatAsk(root),
   ]);
@@ -75,6 +76,17 @@ const isFullBar = (element: Element): boolean =>
   /\p{L}/u.test(element.textContent) &&
   !/(?<!\d)\d{1,2}\s?%/.test(element.textContent) &&
   !movesWithoutEnd(element);
+
+/** Many messages show with a bar when they are going to leave. It runs out, while a bar for work grows. */
+const countsDown = (element: Element): boolean =>
+  element.getAnimations().some(({ effect }) => {
+    const end = Number(effect?.getComputedTiming().endTime);
+    if (end <= LONGEST_TRANSITION_MS || end === Number.POSITIVE_INFINITY) return false;
+    const last = effect instanceof KeyframeEffect ? effect.getKeyframes().at(-1) : undefined;
+    return [last?.width, last?.transform, last?.scale].some(size =>
+      /^(?:scaleX?\()?0(?!\.)/.test(String(size)),
+    );
+  });
 
 /** Applications that take long to start show little else until then. */
 function hidesPage(element: Element): boolean {

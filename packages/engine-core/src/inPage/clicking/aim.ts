@@ -69,7 +69,7 @@ export async function aimAtElement(element: Element, patience: number): Promise<
   const isInClosedList = element instanceof HTMLOptionElement && element.getClientRects().length === 0;
   if (isInClosedList) return aimAt(element, {});
   const spot = await bringIntoReach(element, patience);
-  const drawn = drawnListOf(element);
+  const drawn = drawnListOf((element instanceof HTMLLabelElement && element.control) || element);
   return drawn ? aimAt(drawn, await bringIntoReach(drawn, patience)) : aimAt(element, spot);
 }
 
@@ -89,7 +89,8 @@ function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
   const hit = (point && elementAt(point)) ?? element;
   const control = controlAround(hit);
   target = aimedAt(element, control, control ?? targetAround(element), false);
-  const cover = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callLayer(coveredBy)}`;
+  const layer = coveredBy && `${isVeiled ? 'an invisible part of ' : ''}${callLayer(coveredBy)}`;
+  const cover = coveredBy && isBar(coveredBy) ? `${layer}, however far people scroll` : layer;
   const covers = coveredBy ? [coveredBy, ...coveredBy.querySelectorAll(DIALOG)] : [];
   const isBehindDialog = covers.some(each => each.matches(DIALOG) && each.checkVisibility());
   const isShutOff = isBehindDialog || (!point && isStowed(element));
@@ -103,6 +104,10 @@ function aimAt(element: Element, { point, coveredBy, isVeiled }: Spot): Aim {
 
 const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]';
 
+/** By then, the target has been scrolled as far away from it as the page lets anybody. */
+const isBar = (layer: Element): boolean =>
+  /fixed|sticky/.test(getComputedStyle(layer).position) && layer.clientHeight < innerHeight / 2;
+
 /** A box without a name is told by what there is to use in it. */
 function callLayer(layer: Element): string {
   const name = callIt(layer);
@@ -110,7 +115,7 @@ function callLayer(layer: Element): string {
   return control ? `${name} with ${callIt(control)}` : name;
 }
 
-function describeAim({ element, subject }: Target, hit: Element): Aim {
+function describeAim({ element, control, subject }: Target, hit: Element): Aim {
   return {
     isGone: !element.isConnected,
     name: callIt(subject),
@@ -119,7 +124,7 @@ function describeAim({ element, subject }: Target, hit: Element): Aim {
     looksDisabled: looksDisabled(subject),
     opaque: isOpaque(hit),
     opens: linkAround(hit),
-    list: describeList(controlAround(element)),
+    list: describeList(control),
     asksForFiles: subject.matches('input[type=file]:enabled'),
     framed: window !== window.top,
   };

@@ -105,8 +105,15 @@ export function findSpot(whole: Element): Spot {
 function holdsBackPage(layer: Element): boolean {
   const { width, height } = layer.getBoundingClientRect();
   if (width < innerWidth * 0.9 || height < innerHeight * 0.9) return false;
-  return [...elementsIn(layer)].some(each => visibleBoxes(each).length > 0 && !showsNothing(each));
+  return [...elementsIn(layer)].some(
+    each => isDecorated(each) || (visibleBoxes(each).length > 0 && !showsNothing(each)),
+  );
 }
+
+/** Guided tours darken all but one spot by a shadow or a frame around that, which is as large as the window. */
+const isDecorated = (element: Element): boolean =>
+  getComputedStyle(element).boxShadow !== 'none' ||
+  ['::before', '::after'].some(part => getComputedStyle(element, part).content !== 'none');
 
 /** An empty box, as far as the element itself goes. */
 function showsNothing(element: Element): boolean {
@@ -146,8 +153,10 @@ function reaches(hit: Element, target: Element): boolean {
   if (isWithin(hit, target)) return !pressed;
   if (!pressed && isInFrameOf(target, hit)) return true;
   if (!pressed && isShapeOf(hit, target)) return true;
-  // A target that lets presses through to its plain surroundings is dead, and the press shows it.
-  return !pressed && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
+  // A target that lets presses through to its plain surroundings is dead, and the press shows it. Or it stands in a list
+  // that takes them.
+  const isAround = !pressed || isWithin(target, pressed);
+  return isAround && getComputedStyle(target).pointerEvents === 'none' && isWithin(target, hit);
 }
 
 /** Apps lay the real input, unseen, over a button of their own looks, and people's clicks reach it. */

@@ -51,7 +51,8 @@ const TELLS = '[role=tooltip], [role=status], [role=alert], [aria-live]';
 
 function floats(element: Element): boolean {
   const { position, zIndex } = getComputedStyle(element);
-  if (position !== 'absolute' && position !== 'fixed') return false;
+  // The caption of a field moves onto its frame when somebody writes there.
+  if (element.localName === 'label' || (position !== 'absolute' && position !== 'fixed')) return false;
   return zIndex !== 'auto' || element.matches(OPENS);
 }
 

@@ -203,20 +203,26 @@ export class Sight {
   }
 
   /**
-   * The page itself moves what is there when somebody turns the wheel: boards, maps, lists with a scroll bar of their own,
-   * and whole pages that go on section by section.
+   * The page itself moves what is there when somebody turns the wheel or drags it: boards, maps, lists with a scroll bar of
+   * their own, and whole pages that go on section by section.
    */
   private followsWheel(box: Element): boolean {
     const known = this.wheels.get(box);
     if (known !== undefined) return known;
     const around = parentOf(box);
     const answer = around
-      ? hearsWheel(box) || this.followsWheel(around)
+      ? hearsWheel(box) || isDragged(box) || this.followsWheel(around)
       : hearsWheel(box) && !hasScrolledPage();
     this.wheels.set(box, answer);
     return answer;
   }
 }
+
+/** Cards have the same pointer, but go elsewhere as a whole. */
+const LEAST_MAP = 250;
+const isDragged = (box: Element): boolean =>
+  Math.min(box.clientWidth, box.clientHeight) >= LEAST_MAP &&
+  /grab|all-scroll/.test(getComputedStyle(box).cursor);
 
 function hasScrolledPage(): boolean {
   const page = document.documentElement;

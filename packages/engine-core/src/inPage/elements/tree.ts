@@ -78,3 +78,9 @@ export function elementAt({ x, y }: Point): Element | null {
   }
   return found;
 }
+
+/** A button in a list has no others beside it. */
+export function entryAround(element: Element): Element {
+  const parent = element.parentElement;
+  return parent?.childElementCount === 1 && parent !== document.body ? entryAround(parent) : element;
+}
