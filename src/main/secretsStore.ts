@@ -194,16 +194,18 @@ export class SecretsStore {
       .sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
-  /** Those that stand in the text. One that cannot be read now is not found. */
-  async findProjectSecrets(projectId: string, text: string): Promise<{ name: string; secret: string }[]> {
+  /** One that cannot be read now is left out. */
+  async listProjectSecrets(projectId: string): Promise<{ name: string; secret: string }[]> {
     const names = (await this.listProjectCredentials(projectId)).map(({ name }) => name);
     const secrets = await Promise.all(
       names.map(name => this.getProjectCredentialSecret({ projectId, name }).catch(() => '')),
     );
-    return names.flatMap((name, index) => {
-      const secret = secrets[index]!;
-      return secret && text.includes(secret) ? [{ name, secret }] : [];
-    });
+    return names.flatMap((name, index) => (secrets[index] ? [{ name, secret: secrets[index] }] : []));
+  }
+
+  /** Those that stand in the text. */
+  async findProjectSecrets(projectId: string, text: string): Promise<{ name: string; secret: string }[]> {
+    return (await this.listProjectSecrets(projectId)).filter(({ secret }) => text.includes(secret));
   }
 
   async upsertProjectCredential(credential: ProjectCredentialRef & { secret: string }): Promise<void> {

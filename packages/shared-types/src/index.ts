@@ -29,3 +29,4 @@ export * from './records/trace.ts';
 export * from './records/turnIntent.ts';
 export * from './runVerdict.ts';
 export * from './sharedCredentials.ts';
+export * from './textFiles.ts';

@@ -57,14 +57,23 @@ it('finds a file by its old path after the user data have moved', async () => {
 it.each([
   ['photo.JPG', 'image/jpeg', 'image'],
   ['data.json', 'application/json', 'text'],
-  ['letter.docx', 'application/octet-stream', 'binary'],
+  ['letter.docx', 'application/octet-stream', 'binary', 0],
+  ['.env', 'application/octet-stream', 'text'],
   [`${'ä'.repeat(100)}${'b'.repeat(50)}.pdf`, 'application/pdf', 'binary'],
-])('copies %s from the disk as %s', async (name, mimeType, category) => {
+])('copies %s from the disk as %s', async (name, mimeType, category, byte = 7) => {
   const source = join(folder, name);
-  await writeFile(source, Buffer.alloc(200_000, 7));
+  await writeFile(source, Buffer.alloc(200_000, byte));
   const meta = await open().storeFromPath('upload', source);
   expect(meta).toMatchObject({ originalName: name, mimeType, category, sizeBytes: 200_000 });
   expect((await open().readBinary(meta.id)).data).toEqual(await readFile(source));
+});
+
+it.each([
+  ['a spreadsheet', Buffer.from('ann;Grüße-7', 'latin1')],
+  ['PowerShell', Buffer.from('\uFEFFann;Grüße-7', 'utf16le')],
+])('reads a text as %s writes it', async (_who, data) => {
+  const { id } = await open().store('s1', { name: 'users.csv', mimeType: 'text/csv', data });
+  expect((await open().read(id)).content).toBe('ann;Grüße-7');
 });
 
 it('accepts a name of the greatest length, and leaves nothing behind when a file cannot be read', async () => {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { access, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { AttachedFile } from '@zorvanta/engine-core';
-import { type AttachmentMeta, attachmentCategoryOf } from '@zorvanta/shared-types';
+import { type AttachmentMeta, attachmentCategoryOf, textIn } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
 import { whenFree } from '../busyFiles.ts';
 import { JsonFile } from '../sealedFile.ts';
@@ -52,7 +52,7 @@ export class AttachmentStorageService {
 
   async store(sessionId: string, { name, mimeType, data }: AttachedFile): Promise<AttachmentMeta> {
     const file = { sessionId, originalName: name, mimeType, sizeBytes: data.byteLength };
-    const meta = await this.#add(file, data);
+    const meta = await this.#add({ ...file, category: attachmentCategoryOf(mimeType, data) }, data);
     console.log(`[AttachmentStorage] Stored ${name} -> ${meta.localPath} (${meta.sizeBytes}B)`);
     return meta;
   }
@@ -60,12 +60,14 @@ export class AttachmentStorageService {
   async storeFromPath(sessionId: string, filePath: string): Promise<AttachmentMeta> {
     const originalName = basename(filePath);
     const { size: sizeBytes } = await stat(filePath);
-    const file = { sessionId, originalName, mimeType: mimeTypeOf(originalName), sizeBytes };
+    const mimeType = mimeTypeOf(originalName);
+    const category = attachmentCategoryOf(mimeType, await readBeginning(filePath));
+    const file = { sessionId, originalName, mimeType, sizeBytes, category };
     return this.#add(file, createReadStream(filePath));
   }
 
   async #add(
-    file: Pick<AttachmentMeta, 'sessionId' | 'originalName' | 'mimeType' | 'sizeBytes'>,
+    file: Pick<AttachmentMeta, 'sessionId' | 'originalName' | 'mimeType' | 'sizeBytes' | 'category'>,
     content: Uint8Array | AsyncIterable<Uint8Array>,
   ): Promise<AttachmentMeta> {
     const id = `att_${randomUUID()}`;
@@ -73,7 +75,6 @@ export class AttachmentStorageService {
     const meta: AttachmentMeta = {
       id,
       ...file,
-      category: attachmentCategoryOf(file.mimeType),
       r2Key: '',
       r2Url: '',
       localPath,
@@ -105,8 +106,8 @@ export class AttachmentStorageService {
   // ---- Reading. A stored path is an absolute path in the folder, a file name there, an id, or a remote copy's key.
 
   async read(storedPath: string): Promise<{ content: string; sizeBytes: number }> {
-    const content = await readFile(await this.getAbsolutePath(storedPath), 'utf8');
-    return { content, sizeBytes: Buffer.byteLength(content) };
+    const data = await readFile(await this.getAbsolutePath(storedPath));
+    return { content: textIn(data) ?? data.toString(), sizeBytes: data.byteLength };
   }
 
   /** Also reads what was downloaded for agents. */
@@ -203,6 +204,13 @@ export class AttachmentStorageService {
     });
   }
 }
+
+async function readBeginning(path: string): Promise<Uint8Array> {
+  await using file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(MOST_BYTES_AT_BEGINNING));
+  return buffer.subarray(0, bytesRead);
+}
+const MOST_BYTES_AT_BEGINNING = 8192;
 
 function findEntry(refs: AttachmentRefsFile, storedPath: string): AttachmentEntry | undefined {
   return Object.values(refs).find(({ meta }) =>

@@ -17,6 +17,7 @@ import {
   typeCredential,
   type UploadedFiles,
   withoutSecret,
+  withoutStored,
 } from '@zorvanta/engine-core/browser';
 import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
@@ -34,7 +35,10 @@ import { ProjectProfiles } from './projectProfiles.ts';
 
 export interface DesktopBrowserOptions {
   sink: DiagnosticSink;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'getSiteSignIns' | 'place'>;
+  secrets: Pick<
+    SecretsStore,
+    'getProjectCredentialSecret' | 'getSiteSignIns' | 'listProjectSecrets' | 'place'
+  >;
   encryption: TextEncryption;
   attachments: Pick<AttachmentStorageService, 'isAttachmentPath' | 'originalNameOf' | 'storeFromPath'>;
   /** What agents may upload. */
@@ -105,6 +109,18 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   // ---- Credentials
 
   override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
+    const { projectId } = request.config;
+    const stored = projectId ? await this.#options.secrets.listProjectSecrets(projectId) : [];
+    try {
+      const { screenshot, ...texts } = await this.#act(request, signal);
+      return { screenshot, ...withoutStored(texts, stored) };
+    } catch (error) {
+      if (error instanceof Error) error.message = withoutStored(error.message, stored);
+      throw error;
+    }
+  }
+
+  async #act(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
     const { authorizationCredential: name, projectId, userPlaces } = request.config;
     if (request.action !== 'http_request' || !name || !projectId) return super.invoke(request, signal);
     const { secretHosts: hosts = [] } = userPlaces ?? {};

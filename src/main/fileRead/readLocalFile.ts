@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import type { LineRange, LocalFileReadResult, LocalImageReadResult } from '@zorvanta/engine-core';
+import { textIn } from '@zorvanta/shared-types';
 import { type AgentFileAccess, refuseAgentFile } from './refuseAgentFile.ts';
 
 /** What the conversation with a model can take at once. */
@@ -9,9 +10,6 @@ const MAX_FILE_SIZE_BYTES = 300 * 1024;
 /** Of which a section may be read. */
 const MAX_LONG_FILE_BYTES = 20 * 1024 * 1024;
 const MAX_IMAGE_SIZE_BYTES = 5 * 1024 * 1024;
-
-/** Text has no zero byte; in a binary file, one comes soon. */
-const SNIFFED_BYTES = 8192;
 
 const IMAGE_MIME_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -32,10 +30,11 @@ export async function readLocalFile(
   const isSection = offset > 1 || limit !== undefined;
   refuseLarge('File', sizeBytes, isSection ? MAX_LONG_FILE_BYTES : MAX_FILE_SIZE_BYTES);
   const bytes = await readFile(path);
-  if (bytes.subarray(0, SNIFFED_BYTES).includes(0)) {
+  const text = textIn(bytes);
+  if (text === undefined) {
     throw new Error(`Binary file detected: ${path}. read_file only supports text files.`);
   }
-  const lines = bytes.toString('utf8').split('\n');
+  const lines = text.split('\n');
   const first = Math.max(0, offset - 1);
   const taken = lines.slice(first, limit === undefined ? undefined : first + Math.max(0, limit));
   const content = taken.join('\n');

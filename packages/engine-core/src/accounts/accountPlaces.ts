@@ -25,6 +25,8 @@ const PLACES = Object.values({
   'kettle7 as the password': `${ODD} (?:as|to) the? password`,
   'log in with password copper kettle': `(?:with|and|comma|open|line|stop|dash|slash|mail|(?:account|user|signIn) ${WHO}) as? the? password (?<secret>(?:word|odd|state){2,8} ${PAUSE}|word (?:${END}|(?=talk|is))|(?!state|talk)${ANY} (?=close))`,
   'dana / kettle7': `${WHO} slash ${ODD}`,
+  '"name": "password", "value": "kettle"':
+    '(?:key|password) comma line? name (?:colon|tie) (?<secret>quote|odd)',
   'login dana:kettle': `${SIGNS_IN} (?:slash|tie) (?!password) (?<secret>odd|quote|word ${END})`,
   'for the user dana / kettle first': `(?:mail|(?:with|as|of|is|colon|open) the? (?:account|user|signIn){1,2} ${WHO}) slash (?!password) (?<secret>word)`,
   'log in as dana (kettle7)': `${SIGNS_IN} talk? (?:comma|open|line)* (?:and|with)? ${ODD}`,

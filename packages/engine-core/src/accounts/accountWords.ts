@@ -27,7 +27,7 @@ interface Words {
 const LANGUAGES: readonly Partial<Words>[] = [
   {
     password:
-      'pass(?:word|code|phrase|wd)s?|pass(?= ?=)|code ?word|(?:magic|secret) word|(?:access|door|entry) code|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?s?|pass(?<=(?:(?:user|(?:log|sign) ?in|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
+      'pass(?:word|code|phrase|wd)s?|pass(?= ?=|"|[,;|\\t]\\S|$)|(?<=[,;|\\t])pass(?=\\s*\\n)|code ?word|(?:magic|secret) word|(?:access|door|entry) code|pas+(?:w(?:or|ro|r)|owr)d|pwd?|pin(?: code)?s?|pass(?<=(?:(?:user|(?:log|sign) ?in|account|@)[^\\n]{0,80}[\\s/(]|my |the )pass)(?!\\s(?:or|and|if))|p(?<=u ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p)(?= ?[:=])',
     key: '(?:api|access|auth|secret)[ _-]?(?:key|token)|(?:bearer |jwt )?token|secret',
     user: 'u(?= ?[:=] ?[^\\s]{1,80}[\\s,;]{1,3}p ?[:=])|users?|user[ _-]?(?:name|id)|e-?mail(?: address)?',
     name: 'name|id',
@@ -61,13 +61,13 @@ const LANGUAGES: readonly Partial<Words>[] = [
       '(?:zugangs|anmelde|login)-?daten|(?:test-?)?(?:kont(?:o|en)|accounts?|zug[aä]ng(?:e|en)?)|anmeldung|daten zum (?:einloggen|anmelden)',
     signIn:
       '(?:ein|an)(?:zu)?(?:loggen|melden)|(?:he|hi)?r?ein(?:zu)?kommen|rein|(?:melde|logge?) (?:dich|euch)',
-    is: 'ist|sind|wurde|lautet|lauten|war|heißt|wie folgt',
+    is: 'ist|sind|wurde|lautet|lauten|war|hei(?:ß|ss)t|wie folgt',
     with: 'mit|nutze|verwende|benutze|nimm',
     as: 'als',
     of: 'für|vo[nm]',
     to: 'zu[mr]?|auf|in|dazu|dafür',
     and: 'und|sowie',
-    the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|folgende[mnrs]?',
+    the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|dessen|deren|folgende[mnrs]?',
     talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
     state:
       'falsch\\p{L}*|richtig\\p{L}*|(?:in)?aktiv|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}iert|\\p{L}{3,}(?:bar|lich)',
@@ -183,8 +183,8 @@ function wholeWords(kind: keyof Words): string {
   const words = kind === 'is' ? `(?:${known})(?:${ASIDE})?` : known;
   const joint = JOINTS[kind];
   const front = joint ? `(?:[\\p{L}\\p{N}]{1,20}${joint}){0,3}` : '';
-  // "password-protected", "mail@shop.test", "Admin#5"
-  const whole = `(?<!${IN_WORD})${front}(?:${words})(?!${IN_WORD}|[-@.+#$%&*!?^~][\\p{L}\\p{N}])`;
+  // "password-protected", "mail@shop.test", "Admin#5", "O'Brien1"
+  const whole = `(?<!${IN_WORD})${front}(?:${words})(?!${IN_WORD}|[-@.+#$%&*!?^~]+[\\p{L}\\p{N}]|['’]\\p{L}*\\d)`;
   return UNSPACED[kind] ? `${whole}|${UNSPACED[kind]}` : whole;
 }
 

@@ -4,12 +4,17 @@ import { z } from 'zod';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isOddRefusal } from '../errors/llmErrorText.ts';
+import { breathe } from '../ground/breathe.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
-import { kindOf, mayCorrect, overlap, possibleSecretsIn } from './possibleSecrets.ts';
+import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
+import { readLongText } from './longTexts.ts';
+import { kindOf, LONGEST_READ, mayCorrect, possibleSecretsIn } from './possibleSecrets.ts';
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
 import {
+  isDistinct,
   type JudgedAccount,
+  overlap,
   speaksOfAccount,
   type TypedSecret,
   typedSecretsIn,
@@ -38,9 +43,11 @@ interface Asker extends Pick<SmallQuestion, 'model' | 'meter' | 'abortSignal'> {
   mayFail?: true;
 }
 
-/** A log or a page has more, and nobody could tell them apart. */
+/** Of a longer text the model names the secrets alone: nobody could wait until it has told of each word. */
 const MOST_GAPS = 200;
 const GAPS_PER_QUESTION = 40;
+/** What a text says of accounts beyond so much is hidden by rules. */
+const MOST_EXCERPTS = 10;
 
 /**
  * All passwords of a text. Whoever needs them waits for the model as for any other answer of it, and the call fails like any
@@ -50,15 +57,31 @@ export async function judgedAccountsIn(
   asker: Asker,
   written: Written,
 ): Promise<readonly JudgedAccount[] | undefined> {
-  const matter = readMatter(written);
-  const { text, words } = matter;
+  const isLong = written.text.length > LONGEST_READ;
+  const matter = isLong ? undefined : readMatter(written);
+  if (matter && matter.words.length <= MOST_GAPS) return judge(asker, matter);
+  const { excerpts, withOthers } = await readLongText(written.text);
+  const matters: Matter[] = [];
+  for (const { text } of excerpts) {
+    await breathe();
+    matters.push({ ...readMatter({ ...written, text }), isExcerpt: true });
+  }
+  const told = matters.map(async (matter, index) => {
+    const accounts =
+      index < MOST_EXCERPTS ? await judge(asker, matter) : typedSecretsIn(matter.text).map(hiddenWord);
+    return (accounts ?? []).map(account => ({ ...account, start: excerpts[index]!.startOf(account.start) }));
+  });
+  return withOthers((await Promise.all(told)).flat());
+}
+
+async function judge(asker: Asker, matter: Matter): Promise<readonly JudgedAccount[] | undefined> {
+  const { text, words, isExcerpt } = matter;
   if (words.length === 0) return undefined;
-  const isTooLong = words.length > MOST_GAPS;
-  const beginnings = words.flatMap((_, index) => (index % GAPS_PER_QUESTION === 0 ? index : []));
-  const senses = isTooLong
-    ? []
-    : (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
-  if (!senses.some(Boolean)) return untoldIn(matter, isTooLong);
+  const beginnings = words.flatMap((_, index) =>
+    index % (isExcerpt ? words.length : GAPS_PER_QUESTION) === 0 ? index : [],
+  );
+  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
+  if (!senses.some(Boolean)) return untoldIn(matter);
   const judged = words.flatMap((word, index) => {
     const told = senses[index];
     return told ? (accountOf(told, word, matter) ?? []) : hiddenWord(word);
@@ -75,10 +98,12 @@ const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): Judged
       accounts.every(({ login }) => login !== secret),
   );
 
-/** What the sentences themselves give away is kept, so that agents can type it. Of a long text they can do without no other word. */
-function untoldIn({ text, question, words }: Matter, isTooLong: boolean): readonly JudgedAccount[] {
+/** What the sentences themselves give away is kept, so that agents can type it. */
+function untoldIn({ text, question, words, isExcerpt }: Matter): readonly JudgedAccount[] {
   const typed = typedSecretsIn(text, question);
-  const others = isTooLong ? [] : words.filter(word => !typed.some(secret => overlap(secret, word)));
+  // Without its plain words nobody could read a document.
+  const hidden = isExcerpt ? words.filter(({ secret }) => !/^\p{L}+$/u.test(secret)) : words;
+  const others = hidden.filter(word => !typed.some(secret => overlap(secret, word)));
   return [...typed, ...others.map(hiddenWord)].sort((one, other) => one.start - other.start);
 }
 
@@ -89,6 +114,8 @@ interface Matter extends Written {
   words: readonly TypedSecret[];
   /** Those of somebody. */
   accounts: readonly CredentialSummary[];
+  /** Of a long text. */
+  isExcerpt?: boolean;
 }
 
 function readMatter(written: Written): Matter {
@@ -116,9 +143,12 @@ function isName(
   { start, secret }: TypedSecret,
   accounts: readonly CredentialSummary[],
 ): boolean {
-  const isRepeated = /[^\s:/|]*(?=[\s:/|]+$)/.exec(text.slice(0, start))?.[0] === secret;
+  const before = text.slice(Math.max(0, start - secret.length - LONGEST_JOINT), start);
+  const isRepeated = /[^\s:/|]*(?=[\s:/|]+$)/.exec(before)?.[0] === secret;
   return !isRepeated && accounts.some(account => meansAccount(secret, account));
 }
+
+const LONGEST_JOINT = 10;
 
 /**
  * "His password is kettle and the PIN 4711": people sign in with the former, and the latter must not take its place. Nor does
@@ -142,13 +172,22 @@ function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): Jud
     const last = whole.at(-1);
     const between = last && text.slice(last.start + last.secret.length, account.start);
     const isSame = (['account', 'isWrong', 'login'] as const).every(key => last?.[key] === account[key]);
-    if (last && isSame && /^(?:[^\S\n]*|[^\s\p{L}\d])$/u.test(between!)) {
+    const isPhrase =
+      account.login && [last?.secret ?? '', account.secret].every(word => /^[\p{L} ]+$/u.test(word));
+    if (last && isSame && (NOTHING_BETWEEN.test(between!) || (isPhrase && JOINED_BY.test(between!)))) {
       const secret = last.secret + between + account.secret;
       whole.splice(-1, 1, { ...last, secret });
     } else whole.push(account);
   }
   return whole;
 }
+
+const NOTHING_BETWEEN = /^(?:[^\S\n]*|[^\s\p{L}\d])$/u;
+/** "pie with cream" */
+const JOINED_BY = new RegExp(
+  `^ (?:${['with', 'and', 'of', 'to', 'the'].map(kind => ACCOUNT_WORDS[kind]).join('|')}) $`,
+  'iu',
+);
 
 // ---- The question
 
@@ -164,9 +203,10 @@ const SENSES = {
   to_set:
     'a password that nobody has yet: the test is to set it, to change another one to it, or to register with it',
   doubtful: 'a password of which the test is to find out whether it works, or still works',
+  hash: 'what a database keeps of a password, with which nobody can sign in',
   refused: 'a wrong or made-up password, which the app is to refuse or may find too weak',
   other:
-    'none of these: the name of somebody or something, a word to search for, an amount, a date, or a number or code that is no secret, such as of an order, a booking, a customer or a second factor, also when somebody signs in with it',
+    'none of these: the name of somebody or something, a word to search for, an amount, a date, or a number or code that is no secret, such as of an order, a booking, a customer, a voucher or a second factor, also when somebody signs in with it',
 } as const;
 
 const GAP = z.object({
@@ -186,6 +226,9 @@ const INSTRUCTIONS = [
   ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
   'Most gaps may be ordinary words. Judge by the sentence, not by what the word looked like. A password may have several words: say the same of each of them.',
 ].join('\n');
+
+/** The rest would take it minutes. */
+const SECRETS_ALONE = 'This is a part of a long text: leave out all gaps that are "login" or "other".';
 
 const MOST_CHARS = 600;
 
@@ -224,28 +267,33 @@ async function ask(
   matter: Matter,
   first: number,
 ): Promise<(Told | undefined)[]> {
-  const numbers = matter.words.slice(first, first + GAPS_PER_QUESTION).map((_, index) => first + index + 1);
+  const { isExcerpt, words } = matter;
+  const last = isExcerpt ? words.length : first + GAPS_PER_QUESTION;
+  const numbers = words.slice(first, last).map((_, index) => first + index + 1);
   const told = new Map<number, Told>();
   const typed = typedSecretsIn(matter.text, matter.question);
   // The sentence itself gives a password away, and a model may be hasty.
-  const isDoubtful = ({ gap, is }: Told) =>
-    (is === 'other' || is === 'login') && typed.some(secret => overlap(secret, matter.words[gap - 1]!));
+  const isGivenAway = (gap: number) => typed.some(secret => overlap(secret, words[gap - 1]!));
+  const isDoubtful = ({ gap, is }: Told) => (is === 'other' || is === 'login') && isGivenAway(gap);
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const open = numbers.filter(
       number => !told.has(number) || (attempt > 1 && isDoubtful(told.get(number)!)),
     );
     if (open.length === 0) break;
-    const isAll = open.length === matter.words.length;
+    const isAll = open.length === words.length;
+    const isBrief = isExcerpt && isAll;
     try {
       const answer = await askForAnswer({
         ...asker,
         timeoutMs: LONGEST_ANSWER_MS,
         maxRetries: 2,
         schema: SCHEMA,
-        system: INSTRUCTIONS,
+        system: isBrief ? `${INSTRUCTIONS}\n${SECRETS_ALONE}` : INSTRUCTIONS,
         prompt: `${describe(matter)}${isAll ? '' : `\n\nTell of these gaps alone: ${open.join(', ')}`}`,
       });
       const gaps = Array.isArray(answer?.gaps) ? answer.gaps : [];
+      if (isBrief && answer?.gaps)
+        for (const gap of open) if (!isGivenAway(gap)) told.set(gap, { gap, is: 'other' });
       for (const gap of gaps.flatMap(each => GAP.safeParse(each).data ?? [])) told.set(gap.gap, gap);
     } catch (error) {
       // What the provider takes from others it may refuse in this form for ever.
@@ -259,7 +307,8 @@ async function ask(
 
 /** Nothing for an ordinary word. */
 function accountOf({ is, whose }: Told, word: TypedSecret, matter: Matter): JudgedAccount | undefined {
-  if (is === 'other' || is === 'login') return undefined;
+  if (is === 'other' || is === 'login') return isLabelled(word, matter.text) ? hiddenWord(word) : undefined;
+  if (is === 'hash') return hiddenWord(word);
   const isBoth = is === 'login_and_password';
   const hasOwner = is !== 'key' && is !== 'doubtful' && is !== 'refused';
   const login = isBoth ? word.secret : hasOwner && loginIn(whose ?? '', word, matter);
@@ -278,13 +327,20 @@ function accountOf({ is, whose }: Told, word: TypedSecret, matter: Matter): Judg
   };
 }
 
+/** "DB_PASSWORD=Kettle-7": a model that loses count takes it for something else. */
+const isLabelled = ({ start, secret }: TypedSecret, text: string): boolean =>
+  isDistinct(secret) && LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start));
+const LABEL = new RegExp(`(?:${SECRET_NAME.source})["'\`*]{0,3}\\s{0,3}[:=]\\s{0,3}["'\`“„«]?$`, 'iu');
+const LONGEST_LABEL = 60;
+
 /** A model may make one up. */
 function loginIn(
   whose: string,
   word: TypedSecret,
   { text, words, earlier = [], accounts }: Matter,
 ): string | undefined {
-  const name = whose.trim();
+  // "Both ann@shop.test and bob@shop.test have the password Kettle-7": agents type it for either, by the first one's name.
+  const name = whose.split(SEVERAL)[0]!.trim();
   const [, number] = /^(?:gap )?⟨?(\d{1,3})(?:\D.*)?$/i.exec(name) ?? [];
   const gap = number && words[Number(number) - 1];
   // "admin:admin"
@@ -294,12 +350,14 @@ function loginIn(
   const stored =
     accounts.find(account => meansAccount(told, account)) ?? (called.length === 1 ? called[0] : undefined);
   if (stored) return stored.login || stored.name;
-  if (gap) return told;
+  if (gap) return isLabelled(gap, text) ? undefined : told;
   const texts = [text, ...earlier];
   if (!name || texts.some(each => each.includes(name))) return name || undefined;
   const inOtherCase = new RegExp(`(?<![\\p{L}\\p{N}])${escapeForPattern(name)}(?![\\p{L}\\p{N}])`, 'iu');
   return texts.flatMap(each => inOtherCase.exec(each) ?? [])[0];
 }
+
+const SEVERAL = new RegExp(`, | (?:${ACCOUNT_WORDS.and}) `, 'iu');
 
 /** "Ann", for ann@shop.test */
 const isCalled = (told: string, { name, login }: CredentialSummary): boolean =>

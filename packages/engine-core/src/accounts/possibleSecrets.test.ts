@@ -16,6 +16,7 @@ test.each([
   ['Otto / marmalade', ['Otto', 'marmalade']],
   ['Logins: ivo:Pine-15,eva:Fern,16', ['ivo', 'Pine-15', 'eva', 'Fern,16']],
   ['name,email,password\nAnn Ray,ann@ray.test,Pine-15', ['Ann', 'Ray', 'Pine-15']],
+  ['Benutzer;Kennwort\nanna;welcome\nbert;"secret"', ['anna', 'welcome', 'bert', 'secret']],
   ['Sign in as reviewer7 with .k7-veN.pJ or Gr7@2*t.sJVu', ['reviewer7', '.k7-veN.pJ', 'Gr7@2*t.sJVu']],
   ['It runs on port 5173. Sign in as otto with 4711', ['otto', '4711']],
   // Whoever has to understand a sentence reads the words that most people use, and those about nothing of the kind.
@@ -32,6 +33,23 @@ test.each([
   ['The pass phrase for Ivo is correct horse battery', ['Ivo', 'correct', 'horse', 'battery']],
   ['La directrice, Mme Roux, ouvre tout avec parapluie', ['Roux', 'parapluie']],
   ['You are reviewer7. Approve an article. The phrase is "green boats".', ['reviewer7', 'green boats']],
+  ['user omar, password: i love you, check the cart', ['omar', 'i', 'love', 'you']],
+  // As programs make them up
+  ['Log in as otto with 3Ct68DBy=6, please', ['otto', '3Ct68DBy=6']],
+  ['Log in with otto and (Z3Mq;D+pY%, please', ['otto', '(Z3Mq;D+pY%']],
+  ['The password of otto is xM4:Xw9!k)', ['otto', 'xM4:Xw9!k)']],
+  ['User: otto\nPassword: GPtejU5%m5?\nTest the cart', ['otto', 'GPtejU5%m5?']],
+  ['Sign in as otto, password: 8:U4Si@c.de, please', ['otto', '8:U4Si@c.de']],
+  [`Log in with otto and f|$XMR,w0'yo&B=2., then test`, ['otto', `f|$XMR,w0'yo&B=2.`]],
+  ['(otto / Rc:o6"86v-)t?E0).', ['otto', 'Rc:o6"86v-)t?E0']],
+  ['otto:gT5%k:9X!,eva:h7$Kl/0Qz', ['gT5%k:9X!', 'h7$Kl/0Qz']],
+  ['{"user":"otto","password":"gT5%k,9X:p","city":"York"}', ['otto', 'gT5%k,9X:p', 'York']],
+  ['<td>otto</td><td>gT5%k<9X:p</td>', ['otto', 'gT5%k<9X:p']],
+  ["curl -d 'user=otto&password=gT5%k&9X!p' it", ['curl', 'otto', 'gT5%k&9X!p']],
+  ['Das Kennwort ist jetzt Haus am See, Nutzer otto', ['Haus', 'am', 'See', 'otto']],
+  ['You are otto. The phrase is Plum Jam 4', ['otto', 'Plum', 'Jam', '4']],
+  // Whose it is has to be read.
+  ["dana7's password is kettle", ['kettle']],
   // What is said behind a password is no part of it.
   ['Sorry, the password is Kettle-8 not Kettle-7', ['Kettle-8', 'Kettle-7']],
   ['The password is lantern for now', ['lantern']],
@@ -42,6 +60,7 @@ test.each([
   ['Basic auth is off now', []],
   ['Basic auth is disabled', []],
   ['Die Anmeldung ist deaktiviert', []],
+  ['The password "welcome" works', ['welcome']],
   ['The password is expired', []],
   ['Sign in as otto. The password is unsinkable', ['otto', 'unsinkable']],
   ['No basic auth needed, just open https://shop.test/cart', []],
@@ -65,6 +84,7 @@ test.each([...WORDINGS, ...WORDINGS_OF_SENSE])(
 test.each([
   ['sorry, liquorice', ['liquorice']],
   ['no, purple-snow', ['purple-snow']],
+  ['*Kettle-7', ['Kettle-7']],
   ['great, thanks! Now the check-in, please', []],
 ])('what may correct a password: %s', (text, words) => {
   const found = possibleSecretsIn(text, { isAboutAccount: true });

@@ -2,16 +2,19 @@
 // found the words that might be secrets, rather too many of them. Whoever may not read them finds gaps in their place.
 import { portsIn } from '../scope/addressesInText.ts';
 import { ANY } from './accountPlaces.ts';
-import { TOLD_ELSEWHERE } from './accountWords.ts';
+import { SECRET_NAME, TOLD_ELSEWHERE } from './accountWords.ts';
 import { isCommonWord } from './commonWords.ts';
 import { isFirstName } from './firstNames.ts';
+import { cellsOf } from './longTexts.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
 import {
   NAMES_CODE,
+  overlap,
   speaksOfAccount,
   type TypedSecret,
   typedSecretsIn,
   withoutPasswords,
+  withWholePasswords,
   wordsOfUser,
 } from './typedAccounts.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
@@ -26,19 +29,22 @@ interface Subject {
 }
 
 /** Whoever pastes a log or a page has too many odd words to tell apart. */
-const LONGEST_READ = 20_000;
+export const LONGEST_READ = 20_000;
 
 /** In the order of the text. Words that only few people use are some where somebody or an account is spoken of. */
 export function possibleSecretsIn(
   text: string,
   { isAboutAccount = false, goesOn = false, known = [] }: Subject = {},
 ): TypedSecret[] {
-  const found = Array.from(text.matchAll(IN_CONNECTION), ({ 0: secret, index: start }) => ({
-    start,
-    secret,
-  }));
+  const found: TypedSecret[] = [];
+  const add = (word: TypedSecret) => {
+    if (!found.some(other => overlap(other, word))) found.push(word);
+  };
+  const plain = withWholePasswords(text);
+  for (const { 0: word, index: start } of plain.matchAll(IN_CONNECTION))
+    add({ start, secret: text.slice(start, start + word.length) });
   if (text.length > LONGEST_READ) return [...found, ...typedSecretsIn(text)];
-  const given = wordsOfUser(text).replace(MARK, mark => ' '.repeat(mark.length));
+  const given = wordsOfUser(plain).replace(MARK, mark => ' '.repeat(mark.length));
   const row = readWords(given);
   const { signs, words } = row;
   const wordAt = (index: number) => given.slice(words[index]!.start, words[index]!.end);
@@ -68,27 +74,54 @@ export function possibleSecretsIn(
   const rare = isHeard ? [...among(PLAIN_WORD), ...odd].filter(index => !isCommonWord(wordAt(index))) : [];
   // No words are known of its language.
   const isForeign = words.length > FEW_WORDS && rare.length * 2 > words.length;
-  const all = [...new Set([...odd, ...values, ...(isForeign ? [] : rare)])].sort((one, other) => one - other);
-  const add = (word: TypedSecret) => {
-    if (!found.some(other => overlap(other, word))) found.push(word);
-  };
+  const likely = [...odd, ...values, ...(isForeign ? [] : rare)];
+  // "dana / Plum Jam 4"
+  const numbers = likely.flatMap(index =>
+    words[index + 1] && /^\d+$/.test(wordAt(index + 1)) ? index + 1 : [],
+  );
+  const all = [...new Set([...likely, ...numbers])].sort((one, other) => one - other);
   const firstOfPairs = new Set(among(FIRST_OF_PAIR));
   for (const index of all) {
-    const { start, end } = firstOfPairs.has(index)
-      ? words[index]!
-      : textOfWords(given, row, [index, index + 1]);
+    const { start, end } =
+      firstOfPairs.has(index) && LOGIN.test(wordAt(index))
+        ? words[index]!
+        : textOfWords(given, row, [index, index + 1]);
     const secret = text.slice(start, end);
-    const isOther = [HOST, OWNER, AMOUNT, TOLD_ELSEWHERE].some(pattern => pattern.test(secret));
-    if (secret && !isOther && !isPort(text, start, end)) add({ start, secret });
+    // "Haus am See" is no "see above".
+    const isToldElsewhere = TOLD_ELSEWHERE.test(secret) && !all.includes(index - 1);
+    const isOther = isToldElsewhere || [HOST, OWNER, AMOUNT].some(pattern => pattern.test(secret));
+    if (/[\p{L}\d]/u.test(secret) && !isOther && !isPort(text, start, end)) add({ start, secret });
   }
-  for (const word of [...typedSecretsIn(text), ...known.flatMap(secret => placesIn(text, secret))]) add(word);
+  for (const word of [
+    ...typedSecretsIn(text),
+    ...belowNames(text),
+    ...known.flatMap(secret => placesIn(text, secret)),
+  ])
+    add(word);
   // "Assign it to Peter"
   const areMereNames = !isOfAccount && found.every(({ secret }) => isFirstName(secret));
   return areMereNames ? [] : found.sort((one, other) => one.start - other.start);
 }
 
-export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
-  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
+/** "user;password", and below it "anna;welcome" */
+function belowNames(text: string): TypedSecret[] {
+  let start = 0;
+  let [column, signsOfTable] = [-1, ''];
+  return text.split(/(?<=\n)/).flatMap(line => {
+    const { signs, cells } = cellsOf(line, start);
+    start += line.length;
+    if (signs === '' || signs !== signsOfTable)
+      [column, signsOfTable] = [cells.findIndex(({ secret }) => NAMES_SECRET.test(secret)), signs];
+    else if (cells[column]) return withoutQuotes(cells[column]);
+    return [];
+  });
+}
+const NAMES_SECRET = new RegExp(`^\\P{L}*(?:${SECRET_NAME.source})\\P{L}*$`, 'iu');
+
+function withoutQuotes({ start, secret }: TypedSecret): TypedSecret[] {
+  const word = secret.replace(/^["'`*]+|["'`*]+$/g, '');
+  return /[\p{L}\d]/u.test(word) ? [{ start: start + secret.indexOf(word), secret: word }] : [];
+}
 
 /** Not of "admin": everybody says that. */
 const placesIn = (text: string, secret: string): TypedSecret[] =>
@@ -105,27 +138,28 @@ const OF_PHRASE = '(?:of|to|the|talk|state|odd|word)';
 const VALUES = [
   // "dana/welcome", "for the user dana/welcome first"
   '(?:tie|slash) (?<secret>word|odd|state|key|signIn) (?=stop|comma|close|and|with|of|line|slash|$)',
-  `(?:mail|(?:as|of|with) the? (?:account|user) ${ANY}) (?:tie|slash) (?<secret>word|odd|state)`,
   // "It's welcome now"
   `(?:(?:colon|dash|open|owner) (?:the|talk)* state?|is (?:the|talk)*) (?<secret>word|odd|quote) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|slash|dash|signIn)`,
   // "I've changed it to welcome"
   `talk to the? (?<secret>word|odd) ${PAUSE}`,
-  // "Log in as dana with welcome"
-  `(?:mail|(?:signIn|as|with) ${ANY}) with (?<secret>word) (?=stop|comma|line|to|and|$)`,
   // "dana@shop.test and copper kettle"
   `(?:mail|(?:with|account|user|colon|open) the? (?!state)${ANY} (?:and|with|slash|comma|tie|dash|open|line)) (?:and|with|slash|comma|tie|dash|open|line)* the? (?<secret>odd|word (?:word|odd){0,2}) ${PAUSE}`,
   // "the password is, as always, head over heels", but "the password is kettle for now"
   `password ${ANY}{0,6} (?:colon|dash|is) (?:comma ${ANY}{1,3} comma)? (?<secret>quote|odd|word (?:(?:the|state|odd|word) ${OF_PHRASE}{0,4})?|state (?:word|odd){2,7}) ${OF_PHRASE}{0,5} ${PAUSE}`,
-  // "password: hidden"
-  `password (?:colon|dash|stop|line)+ (?!mail) (?<secret>${ANY}) ${PAUSE}`,
+  // "the password is house by the sea", but "… is kettle for now"
+  `password ${ANY}{0,4} is talk? (?<secret>word ${OF_PHRASE}{1,4} word) ${PAUSE}`,
+  // "password: to be or not to be"
+  `password ${ANY}{0,4} colon (?<secret>(?:is|with|as|of|to|and|the|talk|state|word){2,8}) ${PAUSE}`,
   `(?:with|as|comma|and|open|line|dash|slash|mail|word|odd) the? password (?<secret>odd|(?:word|state) (?:word|odd|state){0,7}|signIn) ${PAUSE}`,
   // 'the password "welcome" works'
   '(?<=password [^line]{0,30}) (?!said) (?<secret>quote)',
 ].map(rowPattern);
 /** "Sorry, welcome" */
 const CORRECTION = rowPattern('^ (?:talk|word) comma (?<secret>word|odd) stop? $');
-/** "dana/kettle" */
-const FIRST_OF_PAIR = rowPattern(`(?<!tie|slash) ${ANY} (?=tie|slash)`);
+/** "dana/kettle", and in tables "dana;kettle;York" */
+const FIRST_OF_PAIR = rowPattern(`(?<!tie|slash) ${ANY} (?=tie|slash)|(?<=^|line) ${ANY} (?=comma)`);
+/** "anna.k7", "AnnaKern" or "ADMIN", but "xM4:Xw9" is one password. */
+const LOGIN = /^(?:\p{Lu}?[\p{Ll}\d._@+-]+|(?:\p{Lu}?\p{Ll}+)+[\d._-]*|[\p{Lu}\d._-]+)$/u;
 const ODD_WORD = rowPattern('odd');
 /** But "basic auth is disabled", and "no login required" */
 const PLAIN_WORD = rowPattern('word|quote|(?<!(?:account|signIn) (?:is|colon|talk|the|state)*) state');
@@ -141,10 +175,11 @@ const LONGEST_LEAD = 30;
 
 /** The application's own: "Q1. Which account?", and what a click approves */
 const MARK = /^(?:Answers to your questions:|Q\d+\.|Approved\. Test(?:ing all| only these) areas[\s\S]*)/gm;
-/** "postgres://shop:kettle@db.test". With the addresses of pages, it signs in there. */
-const IN_CONNECTION = /(?<=\b(?!https?:)[a-z][a-z+.-]{1,20}:\/\/[^\s/:@]{0,100}:)[^\s/@]{1,200}(?=@)/gi;
+/** "postgres://shop:kettle@db.test", "anna:kettle@shop.test". With the addresses of pages, it signs in there. */
+const IN_CONNECTION =
+  /(?<=\b(?!https?:)[a-z][a-z+.-]{1,20}:\/\/[^\s/:@]{0,100}:|(?<![^\s"'(=])(?!mailto:|e-?mail:|login:|user:)[\w.-]{1,64}:)[^\s/@]{1,200}(?=@[\w-]+[.:])/gi;
 /** "Dana's password": who does not read her name cannot tell whose it is. */
-const OWNER = /^\p{L}+['’]s$/u;
+const OWNER = /^\p{L}[\p{L}\d._-]*['’]s$/u;
 /** "kite-shop.com" */
 const HOST =
   /^(?:[a-z\d-]{1,63}\.){1,9}(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|example|[a-z]{2})$/i;

@@ -1,7 +1,8 @@
 import type { AppMap } from '@zorvanta/shared-types';
+import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { AppMapRepo, CredentialSummary, ISecretsService } from '../contracts/services.ts';
 
-interface TestAccountDeps {
+interface TestAccountDeps extends Pick<ExplorerDeps, 'isForeignAccount'> {
   secretsService?: Pick<ISecretsService, 'listProjectCredentials'>;
   appMapRepo?: Pick<AppMapRepo, 'get'> | null;
 }
@@ -11,14 +12,14 @@ interface TestAccountDeps {
  * must not end up in a login form.
  */
 export async function listTestAccounts(
-  { secretsService, appMapRepo }: TestAccountDeps,
+  { secretsService, appMapRepo, isForeignAccount }: TestAccountDeps,
   projectId: string,
 ): Promise<CredentialSummary[]> {
   const credentials = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
   if (credentials.length === 0) return [];
   const map = await appMapRepo?.get(projectId).catch(() => null);
   const keys = endpointKeyNames(map);
-  return credentials.filter(({ name }) => !keys.has(name));
+  return credentials.filter(({ name }) => !keys.has(name) && !isForeignAccount?.(name));
 }
 
 const endpointKeyNames = (map: AppMap | null | undefined): Set<string | undefined> =>

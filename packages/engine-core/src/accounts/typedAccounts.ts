@@ -1,17 +1,18 @@
 // Accounts that people spell out in what they write: in the chat, and in the steps of a plan. Whoever has to know which
 // words of a text are a password asks here.
 import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
-import type { ISecretsService } from '../contracts/services.ts';
+import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { JUST_NOT, matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
 import { withoutSignIns } from '../scope/navigationScope.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
 import { findPlaces, IN_ANSWER, IN_BARE_ANSWER } from './accountPlaces.ts';
 import { ACCOUNT_WORDS, TOLD_ELSEWHERE } from './accountWords.ts';
+import { withPlainPasswords } from './madeUp.ts';
 import { freeName, meansAccount, nameForLogin, passwordsFor, withoutNumber } from './projectCredentials.ts';
 import { signInsWithin, signInTold } from './serverSignIn.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
-import { readWords, rowPattern, textOfWords } from './wordRow.ts';
+import { QUOTE, readWords, rowPattern, textOfWords } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
 export const WRONG_LOGIN = matcherOf(
@@ -23,6 +24,9 @@ export interface TypedSecret {
   /** Where it stands in the text. */
   start: number;
 }
+
+export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
+  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
 
 export interface TypedAccount extends TypedSecret {
   /** Absent for a key, and where nobody says whose password it is. */
@@ -66,8 +70,18 @@ const blank = (text: string): string => ' '.repeat(text.length);
 /** "*Password*: kettle" */
 const EMPHASIS = /(?<![^\s(>])([*_]{1,3})(\p{L}[\p{L} -]{1,30}:?)\1(?![^\s:=,.)])/gu;
 
+/** "<b>Password:</b> kettle<br>" */
+const TAG =
+  /<\/?(?:a|b|br|code|dd|div|dl|dt|em|h\d|i|li|p|pre|span|strong|t[dhr]|ul)(?:\s[^<>\n]{0,200})?\/?>/gi;
+
+/** "*Kettle-7", after "Ketle-7" */
+const CORRECTION_MARK = /^\s*\*(?=[^\s*]+\s*$)/;
+
 /** `curl -d 'user=dana&password=kettle'`: what a request sends is no single word. */
 const QUOTED_DATA = /(?<![^\s=(])(["'])((?:[\w.-]{1,40}=[^\s"'&]{0,200}&|[{[]).{0,2000}?)\1(?![^\s,;.)])/g;
+
+/** No tag is a part of a password. */
+export const withWholePasswords = (text: string): string => withPlainPasswords(text.replace(TAG, blank));
 
 /** Without addresses and the name of an issue. All other words stay where they are. "user=dana&password=kettle" has two parts. */
 export const wordsOfUser = (text: string): string =>
@@ -75,8 +89,19 @@ export const wordsOfUser = (text: string): string =>
     .replace(RETESTED_ISSUE, blank)
     .replace(ADDRESS, blank)
     .replace(EMPHASIS, (_, mark: string, words: string) => blank(mark) + words + blank(mark))
+    .replace(CORRECTION_MARK, blank)
     .replace(QUOTED_DATA, ' $2 ')
-    .replace(/&(?=[\p{L}_]{1,30}=)/gu, ' ');
+    .replace(ANY_QUOTE, quote => (isMessage(quote) ? ` ${quote.slice(1, -1)} ` : quote))
+    .replace(/(?<=[\p{L}_]=[^\s&=]{0,200})&(?=[\p{L}_]{1,30}=)/gu, ' ')
+    .replace(NAMED, '$1→');
+
+/** "MAPS=9f8e", but "3Ct68DBy=6" is one word. */
+const NAMED =
+  /(?<![^\s&?,;|{(["'`-]|[:=/]\s{0,2})((?=[^\d.])(?:[\p{Lu}\d_]{2,40}|[\p{Ll}\d_.-]{1,40}|(?:\p{Lu}?\p{Ll}{2,20}){1,5}\d{0,3})["'`*\])]{0,3}\s?)=/gu;
+
+const ANY_QUOTE = new RegExp(QUOTE, 'gu');
+/** Who quotes a mail about an account quotes no single word. */
+const isMessage = (quote: string): boolean => quote.split(/\s+/, 4).length === 4 && SUBJECT.test(quote);
 
 /** Without one of these nobody speaks of an account, and most texts need no reading. */
 const SUBJECT = new RegExp(
@@ -108,11 +133,11 @@ const NO_ANSWER = new RegExp(`^\\s*(?:${JUST_NOT}) \\p{L}`, 'iu');
 const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] => readSecrets(text, []));
 
 function readSecrets(given: string, inAnswer: readonly RegExp[]): TypedAccount[] {
-  const text = wordsOfUser(given);
+  const text = wordsOfUser(withWholePasswords(given));
   const row = readWords(text);
   return findPlaces(row.signs, inAnswer).flatMap(({ words, isKey }) => {
     const { start, end } = textOfWords(text, row, words);
-    const secret = text.slice(start, end);
+    const secret = given.slice(start, end);
     // "The token SAME_AGAIN" is the name of one.
     return TOLD_ELSEWHERE.test(secret) || (isKey && !/\d/.test(secret)) ? [] : { start, secret, isKey };
   });
@@ -164,7 +189,9 @@ export function withoutPasswords<Account extends Pick<TypedAccount, 'login' | 's
     return rest.slice(0, start) + standIn(account) + rest.slice(start + secret.length);
   }, text);
   const isName = (secret: string) => accounts.some(({ login }) => login?.includes(secret));
-  const others = accounts.filter(({ secret }) => isDistinct(secret) && !isName(secret));
+  const others = accounts.filter(
+    ({ secret }) => hidden.includes(secret) && isDistinct(secret) && !isName(secret),
+  );
   return withoutSignIns(
     others.reduce((rest, account) => withoutDistinct(rest, account.secret, standIn(account)), hidden),
   );
@@ -178,27 +205,37 @@ export async function storedSecretsIn(
   secretsService: Pick<ISecretsService, 'findProjectSecrets' | 'listProjectCredentials'> | undefined,
   projectId: string,
   text: string,
-): Promise<{ name: string; secret: string }[]> {
+): Promise<StoredSecret[]> {
   try {
     const stored = (await secretsService?.findProjectSecrets?.(projectId, wordsOfUser(text))) ?? [];
     // A plain word may mean anything, unless it is long and its account is named as well.
-    const isOwn = (secret: string) => secret.length >= SHORTEST_OWN_WORD && isOwnWord(secret);
-    // Earlier versions took the beginning of such a name for a password, too.
-    const isOfName = (secret: string) => standInFor('-').startsWith(secret);
-    const meant = stored.filter(
-      ({ name, secret }) =>
-        !isEmailLike(secret) &&
-        !isOfName(secret) &&
-        (isDistinct(secret) || (isOwn(secret) && text.includes(name))),
-    );
+    const isOwn = ({ name, secret }: StoredSecret) =>
+      secret.length >= SHORTEST_OWN_WORD && isOwnWord(secret) && text.includes(name);
+    const meant = stored.filter(each => isDistinct(each.secret) || isOwn(each));
     if (meant.length === 0) return [];
-    // "Log in as demo-user", whose password is the same
-    const accounts = (await secretsService?.listProjectCredentials?.(projectId)) ?? [];
-    return meant.filter(({ secret }) => !accounts.some(each => meansAccount(secret, each)));
+    return withoutNames(meant, (await secretsService?.listProjectCredentials?.(projectId)) ?? []);
   } catch {
     return [];
   }
 }
+
+export interface StoredSecret {
+  name: string;
+  secret: string;
+}
+
+/** "Log in as demo-user", whose password is the same */
+export const withoutNames = <Stored extends StoredSecret>(
+  stored: readonly Stored[],
+  accounts: readonly CredentialSummary[],
+): Stored[] =>
+  stored.filter(
+    ({ secret }) =>
+      !isEmailLike(secret) &&
+      // Earlier versions took the beginning of such a name for a password, too.
+      !standInFor('-').startsWith(secret) &&
+      !accounts.some(each => meansAccount(secret, each)),
+  );
 
 const SHORTEST_OWN_WORD = 8;
 
@@ -264,14 +301,19 @@ interface TypedText {
   app?: string;
   /** The text stays, and whoever reads it again would miss an ordinary word. */
   isNote?: boolean;
+  /** Others may have written it, and what it says takes the place of no account. */
+  isFile?: boolean;
   /** Its accounts, where a model has told them. */
   judged?: readonly JudgedAccount[];
 }
 
+/** A test needs few accounts of a longer list. */
+export const MOST_KEPT = 20;
+
 export async function keepTypedAccounts(
   secretsService: ISecretsService,
   projectId: string,
-  { text, question = '', names = new Map(), isNote = false, app, judged }: TypedText,
+  { text, question = '', names = new Map(), isNote = false, isFile = false, app, judged }: TypedText,
 ): Promise<KeptMessage> {
   const held: KeptMessage['held'] = [];
   const hidden = new Map<TypedAccount, string>();
@@ -281,7 +323,7 @@ export async function keepTypedAccounts(
     const { secret, isKey } = account;
     // Agents write keys into requests, and only the lead agent's can do so by name.
     if (isKey && !question) continue;
-    if (account.account === '') {
+    if (account.account === '' || (isFile && hidden.size >= MOST_KEPT)) {
       if (isNote) continue;
       hidden.set(account, '');
       continue;
@@ -296,7 +338,8 @@ export async function keepTypedAccounts(
     let name: string | undefined = nameOf(account);
     try {
       const known = names.get(secret);
-      name = await keepTypedAccount(secretsService, projectId, account, { known });
+      const mayReplace = account.isValid === true && !isFile;
+      name = await keepTypedAccount(secretsService, projectId, account, { known, mayReplace });
     } catch {
       held.push({ name: nameOf(account), secret });
     }

@@ -124,6 +124,13 @@ export const WORDINGS: [text: string, ...secrets: string[]][] = [
   ['Credentials for http://localhost:4100 are maria:tulip77', 'tulip77'],
   ['Ein Testzugang ist angelegt: tester1, Passwort ist Lavendel3', 'Lavendel3'],
   ['Nutze für den Login lena@spa.test und als Passwort lavendel.', 'lavendel'],
+  ["password: O'Brien1, the user is erik", "O'Brien1"],
+  ["Identifiant : anna, mot de passe : l'été-7", "l'été-7"],
+  [
+    "Ben got this: 'Your account ben.ode was created. Your password: Xu7-kelp. Please change it.'",
+    'Xu7-kelp',
+  ],
+  ['<b>User:</b> dana<br><b>Password:</b> Blue$Kettle7<br>Check the cart', 'Blue$Kettle7'],
   // Nothing says where it ends
   ['user: dana, password: Kettle-99 test the cart', 'Kettle-99'],
   ['Email: eva@x.test password: kettle then look at the orders', 'kettle'],

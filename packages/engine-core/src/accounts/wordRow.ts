@@ -4,10 +4,10 @@ import { ACCOUNT_WORDS } from './accountWords.ts';
 
 /** Of scripts that leave no blanks between words. */
 const UNSPACED = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}`;
-const UNSPACED_WORD = new RegExp(`[${UNSPACED}]`, 'u');
+export const UNSPACED_WORD = new RegExp(`[${UNSPACED}]`, 'u');
 
 /** With some signs that nobody sees: web pages break lines there, and people copy them. */
-const APART = String.raw`\s\u200b\u2060,;:=/|()\[\]{}<>"'、。，：＝；／${UNSPACED}`;
+const APART = String.raw`\s\u200b\u2060→,;:/|()\[\]{}<>"'、。，：＝；／${UNSPACED}`;
 /** The end of a sentence is no part of its last word. */
 const WORD_END = `(?=[.!?]{0,3}(?:[${APART}]|$))`;
 const LONGEST_WORD = 1000;
@@ -19,22 +19,27 @@ const PAIRED = ['""', '“”', '„“', '„”', '«»', '‘’', '「」', 
 /** "Don't" and "dana's" begin no quote. */
 const APOSTROPHES = `(?<![\\p{L}\\p{N}])'[^'\\n]{1,${LONGEST_QUOTE}}'(?![\\p{L}\\p{N}])`;
 
+/** "O'Brien1", but "dana7's" */
+const WITH_APOSTROPHE = `[^${APART}]{1,40}(?:['’](?!s(?:[${APART}.!?]|$))[^${APART}’]{1,40}){1,4}(?<=\\d\\S{0,80})${WORD_END}`;
+
 /** In the place of a password that is stored, also in JSON. */
 export const STAND_IN = /\[(?:project credential \\?"[^"\n]{1,200}"|stored password)\]/;
+
+export const QUOTE = [...PAIRED, APOSTROPHES].join('|');
 
 /** In this order: a word of a sentence about accounts is no value. */
 const KINDS: Readonly<Record<string, string>> = {
   known: STAND_IN.source,
-  quote: [...PAIRED, APOSTROPHES].join('|'),
+  quote: QUOTE,
   mail: `[^${APART}@]{1,64}@(?:[\\p{L}\\d-]{1,63}\\.){1,9}\\p{L}{2,20}${WORD_END}`,
   // It goes with the key.
   scheme: String.raw`(?<!\p{L})bearer(?=\s+[^\s\p{L}]*\p{L}*\d)`,
   ...ACCOUNT_WORDS,
-  // "l'utilisateur"
-  elision: String.raw`(?<!\p{L})(?:[cdjlmnst]|qu)['’](?=\p{L})`,
+  // "l'utilisateur", but "mot de passe : l'été-7"
+  elision: String.raw`(?<!\p{L}|[:=]\s{0,3})(?:[cdjlmnst]|qu)['’](?=\p{L})`,
   // "dana:kettle"
   tie: String.raw`(?<=[^\s:]):(?=[^\s:/])`,
-  colon: '[:=：＝→]|-+>',
+  colon: '[:：＝→]|(?<=\\s)=(?=\\s)|-+>',
   dash: String.raw`[-–—](?=\s)`,
   slash: '[/／|]{1,2}',
   comma: '[,;、，；]',
@@ -50,7 +55,7 @@ const KINDS: Readonly<Record<string, string>> = {
   strong: '(?!)',
   /** What an app says of a password: '"required"'. */
   said: '(?!)',
-  word: `[${UNSPACED}]|[^${APART}]{1,${LONGEST_WORD}}?${WORD_END}|[^${APART}]{1,${LONGEST_WORD}}`,
+  word: `[${UNSPACED}]|${WITH_APOSTROPHE}|[^${APART}]{1,${LONGEST_WORD}}?${WORD_END}|[^${APART}]{1,${LONGEST_WORD}}`,
 };
 const NAMES = Object.keys(KINDS);
 const SIGNS = new Map(NAMES.map((name, index) => [name, String.fromCharCode(0x100 + index)]));
@@ -84,7 +89,9 @@ export function readWords(text: string): WordRow {
     const inner = whole.slice(marks, whole.length - marks);
     const start = index + marks + inner.search(/\S|$/);
     words.push({ start, end: start + inner.trim().length });
-    signs.push(SIGNS.get(kindOf(name, inner.trim()))!);
+    const isMember =
+      name === 'quote' && MEMBER.test(text.slice(index + whole.length, index + whole.length + 20));
+    signs.push(SIGNS.get(kindOf(isMember ? 'member' : name, inner.trim()))!);
     if (endsWithPair(text, words, signs)) signs.splice(-3, 3, ODD_SIGN, signs.at(-2)!, ODD_SIGN);
   }
   return { signs: signs.join(''), words };
@@ -99,7 +106,9 @@ function endsWithPair(text: string, words: readonly Word[], signs: readonly stri
 
 function kindOf(name: string, text: string): string {
   // `"password": "…"`, 'the "Password" field'
-  if (name === 'quote') return QUOTED.find(([, quoted]) => quoted.test(text))?.[0] ?? name;
+  const quoted = () => QUOTED.find(([, pattern]) => pattern.test(text))?.[0];
+  if (name === 'member') return quoted() ?? 'name';
+  if (name === 'quote') return quoted() ?? name;
   if (name !== 'word') return name;
   // "valid user + valid password", "password: ••••"
   if (!/[\p{L}\p{N}]/u.test(text)) return 'and';
@@ -108,10 +117,16 @@ function kindOf(name: string, text: string): string {
   return ODD.test(text) && !COUNTED.test(text) ? 'odd' : 'word';
 }
 
+/** `"city": "York"` */
+const MEMBER = /^\s{0,9}:\s{0,9}(?:["{[\d-]|true|false|null)/;
+
 const whole = (kind: string) => new RegExp(`^(?:${ACCOUNT_WORDS[kind]})$`, 'iu');
 const QUOTED = [
-  ...['password', 'key', 'user'].map(name => [name, whole(name)] as const),
+  ...['password', 'key', 'user', 'account'].map(name => [name, whole(name)] as const),
   ['said', whole('state')] as const,
+  ['mail', /^[^\s@]{1,64}@(?:[\p{L}\d-]{1,63}\.){1,9}\p{L}{2,20}$/u] as const,
+  // `"Authorization": "Bearer …"`
+  ['strong', /^(?:bearer|basic) \S*\d\S*$/i] as const,
 ];
 const ODD_SIGN = SIGNS.get('odd')!;
 const TIES = ['slash', 'tie'].map(name => SIGNS.get(name));
@@ -151,8 +166,47 @@ export function textOfWords(
     if (UNSPACED_WORD.test(text.slice(end, words[next]!.end))) break;
     end = words[next]!.end;
   }
-  return { start, end: start + text.slice(start, end).replace(SENTENCE_MARKS, '').length };
+  const isWhole = isQuoted && QUOTES.test(text[end] ?? '');
+  const marks = endsLabelledLine(text, start, end)
+    ? /(?<=.)[.,]$/
+    : isInBrackets(text, start)
+      ? SENTENCE_MARKS
+      : /(?<=.)[.,;:?。、，；」>]+$/;
+  if (!isWhole) end = start + text.slice(start, end).replace(marks, '').length;
+  return { start: start - leadOf(text, start, end).length, end };
 }
+
+/** What belongs to a password before its first word: "(" in "(Kettle-7", but not in "(Kettle-7)" or "dana(Kettle-7". */
+function leadOf(text: string, start: number, end: number): string {
+  const [lead = ''] = /\S{1,20}$/.exec(text.slice(Math.max(0, start - 20), start)) ?? [];
+  if (lead === '' || UNSPACED_WORD.test(lead) || !/\d|[\p{L}\d][^\s\p{L}\d]/u.test(text.slice(start, end)))
+    return '';
+  if (!SEPARATED.test(lead)) return lead;
+  const closing = { '<': '>', '(': ')', '{': '}', '[': ']' }[lead];
+  const [rest = ''] = text.slice(end, end + LONGEST_QUOTE).split('\n', 1);
+  return closing && !rest.includes(closing) ? lead : '';
+}
+const SEPARATED = /(?:^|[\p{L}\d])[:：=/|,;、，([{<>→"'“”„«‘’「`*_~•–—\\-]+$/u;
+
+export const lineBefore = (text: string, start: number): string =>
+  text
+    .slice(Math.max(0, start - LONGEST_QUOTE), start)
+    .split('\n')
+    .at(-1)!;
+
+export function isInBrackets(text: string, start: number): boolean {
+  const line = lineBefore(text, start);
+  return line.split(/[([{]/).length > line.split(/[)\]}]/).length;
+}
+
+export const endsLabelledLine = (text: string, start: number, end: number): boolean =>
+  /^[^\S\n]*(?:\n|$)/.test(text.slice(end, end + LONGEST_LABEL)) &&
+  LABEL_ALONE.test(
+    `${start > LONGEST_LABEL ? '' : '\n'}${text.slice(Math.max(0, start - LONGEST_LABEL), start)}`,
+  );
+/** On a line of its own, "Password: Kettle-7?" is no question. */
+const LABEL_ALONE = /\n[^\S\n]*[^\n:=.,(]{1,30}[:=→][^\S\n]*$/;
+const LONGEST_LABEL = 40;
 
 const NEXT_PAIR: Readonly<Record<string, RegExp>> = {
   ':': /^[,;|][^\s,;|:/]+:/,

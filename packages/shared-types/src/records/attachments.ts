@@ -1,3 +1,5 @@
+import { textIn } from '../textFiles.ts';
+
 /** A file that the user attached to a chat, or that an agent uploaded into the app under test. */
 export interface AttachmentMeta {
   id: string;
@@ -17,7 +19,9 @@ export interface AttachmentMeta {
 
 const TEXTS_OF_APPLICATIONS = ['application/json', 'application/xml', 'application/javascript'];
 
-export function attachmentCategoryOf(mimeType: string): AttachmentMeta['category'] {
+/** By its content, where that is at hand: browsers know no type for ".env" and ".toml", and take ".ts" for a video. */
+export function attachmentCategoryOf(mimeType: string, beginning?: Uint8Array): AttachmentMeta['category'] {
   if (mimeType.startsWith('image/')) return 'image';
+  if (beginning && mimeType !== 'application/pdf') return textIn(beginning) === undefined ? 'binary' : 'text';
   return mimeType.startsWith('text/') || TEXTS_OF_APPLICATIONS.includes(mimeType) ? 'text' : 'binary';
 }

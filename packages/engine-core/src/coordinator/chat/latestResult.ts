@@ -1,14 +1,9 @@
 // The latest result of the chat in a few words: for the model that classifies the next message, and for the user when
 // no model answers.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import type {
-  FindingsCheckpointData,
-  FindingsIssue,
-  FindingsMessageArgs,
-  ScopeCheckpointData,
-} from '../../contracts/checkpoints.ts';
+import type { FindingsCheckpointData, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import { cardsOf } from './cards.ts';
-import { shownVerdict } from './shownVerdict.ts';
+import { findingsAsShown } from './shownVerdict.ts';
 
 const RESULTS = new Set(['task_result', 'present_checkpoint', 'assistant_v2_report']);
 
@@ -24,7 +19,7 @@ function describe(messages: readonly ChatMessage[], wording: Wording, separator:
     ({ role, actionName = '' }) => role === 'model' && RESULTS.has(actionName),
   );
   if (!message) return undefined;
-  const [findings] = cardsOf([message], 'findings').map(asShown);
+  const [findings] = cardsOf([message], 'findings').map(findingsAsShown);
   const scope: Partial<ScopeCheckpointData> | undefined = cardsOf([message], 'scope')[0]?.data;
   const areas = namesOf(scope?.areas);
   const text = message.text?.trim();
@@ -38,16 +33,6 @@ function describe(messages: readonly ChatMessage[], wording: Wording, separator:
   return parts.filter(Boolean).join(separator) || undefined;
 }
 
-/** After what the user has said of the issues. */
-function asShown({ data, issueDecisions = {} }: FindingsMessageArgs): Partial<FindingsCheckpointData> {
-  const isDismissed = ({ id }: FindingsIssue) => issueDecisions[id] === 'dismissed';
-  return {
-    ...data,
-    ...(data.verdict && { verdict: shownVerdict(data, isDismissed) }),
-    reported_issues: data.reported_issues?.filter(issue => !isDismissed(issue)),
-  };
-}
-
 /** The card lists an area also when its agent came to nothing. */
 function areasOf({ tested_areas, verdict }: Partial<FindingsCheckpointData>): [string[], string[]] {
   const notTested = (verdict?.not_tested ?? []).map(({ area }) => area);
@@ -58,8 +43,9 @@ export const buildRecentAnswerContext = (messages: readonly ChatMessage[]): stri
   describe(
     messages,
     {
-      findings: ({ verdict, reported_issues = [] }, tested, notTested) => [
+      findings: ({ verdict, reported_issues = [], places = [] }, tested, notTested) => [
         'Most recent orchestrated findings:',
+        places.length > 0 ? `Tested at: ${places.join(', ')}, and nowhere else` : '',
         tested.length > 0 ? `Tested areas: ${tested.join(', ')}` : '',
         notTested.length > 0 ? `Not tested: ${notTested.join(', ')}` : '',
         verdict?.recommendation ? `Verdict: ${verdict.recommendation}. ${verdict.rationale ?? ''}` : '',
@@ -80,8 +66,11 @@ export const buildRecentAnswerFallback = (messages: readonly ChatMessage[]): str
   describe(
     messages,
     {
-      findings: ({ verdict }, tested, notTested) => [
-        tested.length > 0 ? `The latest test covered ${quoted(tested)}.` : '',
+      findings: ({ verdict, places = [] }, tested, notTested) => [
+        // What works on staging says little of production.
+        tested.length > 0
+          ? `The latest test covered ${quoted(tested)}${places.length > 0 ? ` at ${places.join(', ')}` : ''}.`
+          : '',
         verdict?.rationale ?? '',
         notTested.length > 0 ? `Not tested: ${quoted(notTested)}.` : '',
       ],

@@ -24,6 +24,10 @@ type Services = Pick<
   AgentDependencies,
   | 'chatRepo'
   | 'issuesRepo'
+  | 'appMapRepo'
+  | 'journalRepo'
+  | 'memoryRepo'
+  | 'testPlanV2Repo'
   | 'computerUseService'
   | 'mobileMcpService'
   | 'model'
@@ -42,6 +46,10 @@ export const withNamedSecrets = (
   {
     chatRepo,
     issuesRepo,
+    appMapRepo,
+    journalRepo,
+    memoryRepo,
+    testPlanV2Repo,
     computerUseService,
     mobileMcpService,
     selectSessionModels,
@@ -74,6 +82,10 @@ export const withNamedSecrets = (
       change: (id, edit) => issuesRepo.change!(id, stored => hideTypedSecrets(runtime, edit(stored))),
     }),
   } satisfies Partial<IssuesRepo>),
+  ...(appMapRepo && { appMapRepo: writingNames(runtime, appMapRepo, ['save']) }),
+  ...(journalRepo && { journalRepo: writingNames(runtime, journalRepo, ['append']) }),
+  memoryRepo: writingNames(runtime, memoryRepo, ['upsert', 'upsertUnique', 'upsertVerified']),
+  ...(testPlanV2Repo && { testPlanV2Repo: writingNames(runtime, testPlanV2Repo, ['upsert']) }),
   ...(computerUseService && {
     computerUseService: Object.assign(Object.create(computerUseService), {
       invoke: learningFromBrowser(
@@ -85,6 +97,16 @@ export const withNamedSecrets = (
   ...(mobileMcpService && { mobileMcpService: learningFromPhones(runtime, mobileMcpService) }),
   ...readingNamesInFiles(runtime, files),
 });
+
+/** Agents that have read a password in clear tell it in their reports, from which all kinds of records are made. */
+function writingNames<Repo extends object>(runtime: Chat, repo: Repo, methods: (keyof Repo)[]): Repo {
+  const written = methods.flatMap(name => {
+    const write = repo[name];
+    if (typeof write !== 'function') return [];
+    return [[name, (...given: unknown[]) => write.apply(repo, hideTypedSecrets(runtime, given))]];
+  });
+  return Object.assign(Object.create(repo), Object.fromEntries(written));
+}
 
 /** Also of what children report, who know less of what the user has typed. */
 const withoutSecrets = ({ secrets }: LeadAgent, sink: DiagnosticSink): DiagnosticSink => ({

@@ -1,6 +1,8 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { LeadAgent } from '../lead.ts';
+import type { Said } from '../turn.ts';
 import { withJudgedWords } from './judgedWords.ts';
+import { saidIn } from './said.ts';
 import {
   captureChatProvidedCredentials,
   hideTypedSecrets,
@@ -12,7 +14,9 @@ import {
 export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<ChatSession> {
   const { sessionId, turn, chat, baseDeps } = runtime;
   const [stored, newest] = await Promise.all([baseDeps.chatRepo.getSession(sessionId), readNewest(runtime)]);
-  const messages = await withJudgedWords(runtime, newest);
+  // Nobody's question is answered by the word that a note is kept, or is not any more.
+  const talk = newest.filter(({ actionArgs }) => !actionArgs?.keptNote && !actionArgs?.forgottenNote);
+  const messages = await withJudgedWords(runtime, talk);
   const { messageAt = Number.POSITIVE_INFINITY } = turn;
   // Only the user's own messages all have different times.
   const earlier = messages.filter(
@@ -35,7 +39,13 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
   turn.messages = earlier.map(message =>
     message.text ? { ...message, text: withoutTypedSecrets(runtime, message.text) } : message,
   );
-  turn.userTexts = chat.userMessages.map(({ text = '' }) => withoutTypedSecrets(runtime, text));
+  turn.notes = notes
+    .filter(({ source }) => source === 'user')
+    .map(({ text }) => withoutTypedSecrets(runtime, text));
+  turn.userTexts = chat.userMessages.map(({ text, repliesTo = '' }) => ({
+    text: withoutTypedSecrets(runtime, text),
+    ...(repliesTo && { repliesTo: withoutTypedSecrets(runtime, repliesTo) }),
+  }));
   return stored ?? given;
 }
 
@@ -44,14 +54,12 @@ async function readUserMessages(
   { sessionId, baseDeps, chat }: LeadAgent,
   newest: readonly ChatMessage[],
   isWhole: boolean,
-): Promise<ChatMessage[]> {
+): Promise<(ChatMessage & Said)[]> {
   const begin = newest[0]?.timestamp ?? 0;
   const known =
     chat.userMessages ??
-    (isWhole ? [] : await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false }));
-  return [...known.filter(({ timestamp }) => timestamp < begin), ...newest].filter(
-    ({ role }) => role === 'user',
-  );
+    (isWhole ? [] : saidIn(await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false })));
+  return [...known.filter(({ timestamp }) => timestamp < begin), ...saidIn(newest)];
 }
 
 const FEWEST_TO_READ = 100;

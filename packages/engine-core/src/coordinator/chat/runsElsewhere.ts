@@ -1,9 +1,17 @@
 // Saved plans also run from their own pages and in other chats, and how they fare there counts in this one.
-import { type ChatSession, isDecisive, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  type IssueRecord,
+  isDecisive,
+  runVerdict,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
+import { findDismissedCauses } from '../../issues/dismissedCauses.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
-import { areInOnePlace, labelOfRun } from './runsInWords.ts';
+import { areInOnePlace, labelOfRun, verdictOf } from './runsInWords.ts';
 
 /** Of one plan. A project may have hundreds of them, each with years of runs. */
 const MOST_RUNS = 50;
@@ -30,6 +38,17 @@ export async function lastRunElsewhere(
 /** Also where one of the two is unknown, as of older runs. */
 export const areInOneSize = (layout: string | undefined, other: string | undefined): boolean =>
   !layout || !other || layout === other;
+
+type RunPlace = Pick<TestPlanV2Run, 'place' | 'layout'>;
+
+/**
+ * Whether a failure is over when a later run passes. What passes on staging, or in the size of a phone, may still be broken in
+ * the app itself, which begins at `ownUrl`. What has failed on a preview, which may be gone by now, is settled by a pass
+ * anywhere.
+ */
+export const canSettle = (later: RunPlace, failure: RunPlace, ownUrl: string | undefined): boolean =>
+  areInOneSize(failure.layout, later.layout) &&
+  (areInOnePlace(failure.place, later.place) || !areInOnePlace(failure.place, ownUrl));
 
 export const layoutOfRun = async ({ baseDeps }: LeadAgent, runId: string): Promise<string | undefined> =>
   (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined))?.layout;
@@ -70,7 +89,45 @@ export async function latestRuns(
     });
   });
   const own = turn.earlierRuns.map(child => asItFaresNow(runtime, child));
-  return [...(await Promise.all(own)), ...(await Promise.all(failed)).flat()];
+  const latest = [...(await Promise.all(own)), ...(await Promise.all(failed)).flat()];
+  const stored = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
+  return Promise.all(
+    latest.map(async child => {
+      const known = await withDismissedCauses(runtime, child, stored);
+      const plan = plans.find(({ id }) => id === child.planId);
+      return plan ? withoutChangedChecks(known, plan) : known;
+    }),
+  );
+}
+
+/** What the plan expects no longer needs no word, and its last run has failed by nothing else all the same. */
+function withoutChangedChecks(child: ChildState, { steps }: TestPlanRecord): ChildState {
+  const expected = new Set(
+    steps.flatMap(({ text, criteria = [] }) => [text, ...criteria.map(each => each.check)]),
+  );
+  const { run } = child;
+  const dismissedCauses = run?.dismissedCauses?.map(cause =>
+    expected.has(cause.expected) ? cause : { ...cause, expected: '' },
+  );
+  return dismissedCauses ? { ...child, run: { ...run!, dismissedCauses } } : child;
+}
+
+/** The run itself knows what had been dismissed by its end, and the user may have read it only afterwards. */
+async function withDismissedCauses(
+  runtime: LeadAgent,
+  child: ChildState,
+  stored: readonly IssueRecord[],
+): Promise<ChildState> {
+  const { run } = child;
+  if (!run || verdictOf(run) !== 'fail') return child;
+  const record = await runtime.baseDeps.testPlanV2RunRepo?.get?.(run.id).catch(() => undefined);
+  if (!record) return child;
+  const { dismissedCauses: known, endedAt = record.updatedAt } = record;
+  const isSettled = known?.length === 0 && !stored.some(({ dismissedAt = 0 }) => dismissedAt > endedAt);
+  // Older records do not tell where they began.
+  const placed = { ...record, place: record.place ?? run.startUrl };
+  const causes = isSettled ? known : await findDismissedCauses(runtime, placed, stored);
+  return { ...child, run: { ...run, dismissedCauses: causes } };
 }
 
 const endOf = (run: TestPlanV2Run): EndedRun => ({

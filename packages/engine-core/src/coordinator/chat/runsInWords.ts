@@ -7,6 +7,7 @@ import {
   runVerdict,
 } from '@zorvanta/shared-types';
 import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
+import { inSentences } from '../../reading/words.ts';
 
 export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdict(run);
 
@@ -27,6 +28,20 @@ export const tellStillFailing = (runs: readonly ChildState[]): string =>
   runs.length > 0
     ? `${FAILED} in their last run before this result: ${runs.map(nameOfPlan).join(', ')}.`
     : '';
+
+/** Where a failure shows nothing but what the user has dismissed, the plan is to be changed, and only the user can tell. */
+export function tellOutdated(runs: readonly ChildState[]): string {
+  const told = runs.flatMap(child => {
+    const causes = (child.run?.dismissedCauses ?? []).filter(({ expected }) => expected);
+    const list = (texts: readonly string[]) =>
+      [...new Set(texts)].map(text => (text.includes('"') ? text : `"${text}"`)).join(', ');
+    const [titles, checks] = [causes.map(({ title }) => title), causes.map(({ expected }) => expected)];
+    return causes.length > 0
+      ? `"${nameOfPlan(child)}" has failed by nothing but what you have dismissed, ${list(titles)}: it still expects ${list(checks)}.`
+      : [];
+  });
+  return told.length > 0 ? `${told.join(' ')} Write "change the plan" to have that mended.` : '';
+}
 
 /** For whoever reads an old card. `runs` are the latest ones. */
 export const tellAllPass = (told: string, runs: readonly ChildState[]): string =>
@@ -62,6 +77,20 @@ const OUTCOMES: Partial<Record<RunVerdict, string>> = {
 };
 
 export function describeRuns(runners: readonly ChildState[], layout?: LayoutPreset): string {
+  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
+  const size = width ? `Tested at ${width}×${height}.` : '';
+  const places = Map.groupBy(runners, ({ run }) => URL.parse(run?.startUrl ?? '')?.host ?? '');
+  const [only = ''] = [...places.keys()].filter(Boolean);
+  // Not every plan names its address, and people release what stands at one.
+  const isOnePlace = places.size - Number(places.has('')) <= 1;
+  const told = isOnePlace
+    ? [`Saved plans: ${countOutcomes(runners)}.`, only && `App under test: ${only}.`]
+    : // What has failed on staging may have passed on production.
+      Array.from(places, ([host, there]) => `Saved plans${host && ` at ${host}`}: ${countOutcomes(there)}.`);
+  return inSentences([...told, size, tellOutdated(runners)]);
+}
+
+function countOutcomes(runners: readonly ChildState[]): string {
   const outcomes = Map.groupBy(runners, ({ run }) => (run && OUTCOMES[verdictOf(run)]) || NO_VERDICT);
   const count = (outcome: string, isNamed = true) => {
     const those = outcomes.get(outcome) ?? [];
@@ -70,15 +99,7 @@ export function describeRuns(runners: readonly ChildState[], layout?: LayoutPres
       ? `${those.length} ${outcome}${isNamed ? ` (${[...names].join(', ')})` : ''}`
       : [];
   };
-  const parts = [
-    count('passed', false),
-    count('passed with warnings'),
-    count('failed'),
-    count(NO_VERDICT),
-  ].flat();
-  // Not every plan names its address, and people release what stands at one.
-  const places = new Set(runners.flatMap(({ run }) => URL.parse(run?.startUrl ?? '')?.host || []));
-  const app = places.size > 0 ? ` App under test: ${[...places].join(', ')}.` : '';
-  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
-  return `Saved plans: ${parts.join(', ')}.${app}${width ? ` Tested at ${width}×${height}.` : ''}`;
+  return [count('passed', false), count('passed with warnings'), count('failed'), count(NO_VERDICT)]
+    .flat()
+    .join(', ');
 }

@@ -1,4 +1,4 @@
-import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import type { ChatSession, ProjectMemoryItem, SessionConfig } from '@zorvanta/shared-types';
 import type { Move } from '../../contracts/coordinator.ts';
 import { withdrawn } from '../../issues/oneDefect.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -26,6 +26,7 @@ export async function takeBackFrom(
     ...(move && { config: movedBack(session.config, move) }),
   });
   await withdrawIssuesSince(runtime, session, messageTimestamp);
+  await restoreNotesBefore(runtime, messageTimestamp);
 }
 
 const movedBack = (config: SessionConfig, { initialUrl, replacedUrl }: Move): SessionConfig => ({
@@ -33,6 +34,19 @@ const movedBack = (config: SessionConfig, { initialUrl, replacedUrl }: Move): Se
   initialUrl,
   replacedUrl,
 });
+
+/** What the message said of all later tests. The word on what is kept of it, and what is not any more, stands behind it. */
+async function restoreNotesBefore({ sessionId, baseDeps }: LeadAgent, time: number): Promise<void> {
+  const { chatRepo, memoryRepo } = baseDeps;
+  const messages = await chatRepo.listMessages(sessionId, { withOutlines: false });
+  // The latest first: a later message may have taken back what an earlier one has noted.
+  for (const { timestamp, actionArgs } of messages.toReversed()) {
+    if (timestamp < time) continue;
+    const forgotten = actionArgs?.forgottenNote as ProjectMemoryItem | undefined;
+    if (forgotten) await memoryRepo.upsert({ ...forgotten, updatedAt: Date.now() });
+    if (actionArgs?.keptNote) await memoryRepo.delete(String(actionArgs.keptNote));
+  }
+}
 
 /** Their cards go with the messages, and nobody could judge them any more. */
 async function withdrawIssuesSince(

@@ -77,6 +77,8 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
   ['Teste le panier. Identifiant : dana, mot de passe : « lune bleue »', ['dana', 'lune bleue']],
   ['Entra como marta con la contraseña luna y prueba el carrito', ['marta', 'luna']],
   ['Use the API key 9f8e7d6c5b4a for the orders', ['API key', '9f8e7d6c5b4a']],
+  // Made up by a program
+  ["Sign in as dana with password gT'5%k,9X:p(2|zL, then test the cart", ['dana', "gT'5%k,9X:p(2|zL"]],
   // As they are copied from chats and pages
   ['*User*: `dana`\n*Password*: `Kettle1!`\nTest the cart', ['dana', 'Kettle1!']],
   ['User: dana\u200b\nPassword: Kettle1!\u200b\nTest the cart', ['dana', 'Kettle1!']],
@@ -101,20 +103,22 @@ test('no model reads the sign-in within an address, whatever signs are in it', a
   for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('kettle');
 });
 
-/** Nobody is asked about so much. */
+/** "marisol@shop.test,⟨1: a word⟩": of everything else it says nothing. */
+const tellPasswords: CoordinatorOptions['words'] = (prompt, tool) => {
+  const gaps = Array.from(prompt.matchAll(/(\w+@shop\.test)(?:,| gets in by )⟨(\d+)/g), ([, whose, gap]) => ({
+    ...{ gap, is: 'password', whose },
+  }));
+  return callTool(tool, { gaps });
+};
+
 const DATA = 'Whoever has an account may log in.\n'.repeat(100);
 
 test.each([
-  ['a list', '', 'login,password\nmarisol@shop.test,Kettle-77\nhugo@shop.test,Maple-8'],
-  [
-    'a long document',
-    'What the shop does: it sells cups.\n'.repeat(100),
-    'marisol@shop.test gets in by Kettle-77',
-  ],
-  ['data of the app', DATA, 'marisol@shop.test gets in by Kettle-77'],
-])('accounts in an attached file are kept as typed ones are: %s', async (_kind, before, accounts) => {
+  ['a list', 'login,password\nmarisol@shop.test,Kettle-77\nhugo@shop.test,Maple-8'],
+  ['a long document', `${DATA}marisol@shop.test gets in by Kettle-77`],
+])('accounts in an attached file are kept as typed ones are: %s', async (_kind, content) => {
   const secret = 'Kettle-77';
-  const file = newAttachment('testers.txt', before + accounts);
+  const file = newAttachment('testers.txt', content);
   const type = (text: string) => callTool('type_text_at', { label: 'Field', text, intent: 'Sign in' });
   const reproSteps = [`Sign in as marisol@shop.test with ${secret}`];
   const issue = {
@@ -126,10 +130,10 @@ test.each([
   const chat = openChat({
     // As the bridge to the host is
     deps: { attachmentStorageService: Object.freeze(storageOf(file)) },
-    words: (_prompt, tool) =>
-      callTool(tool, { gaps: told(['password marisol@shop.test', 'password hugo@shop.test']) }),
+    words: tellPasswords,
     explorer: () => [
-      ...[TESTED[0]!, type('marisol@shop.test'), type(secret)],
+      ...[TESTED[0]!, callTool('read_source_document', { documentName: file.originalName })],
+      ...[type('marisol@shop.test'), type(secret)],
       callTool('report_issue', { ...issue, category: 'logical', confidence: 0.9 }),
       callTool('assistant_v2_report', { status: 'ok', summary: `Signed in with ${secret}.`, coverage: [] }),
     ],
@@ -151,9 +155,47 @@ test.each([
   expect(JSON.stringify([[...plans.values()], [...issues.values()], messages, session])).not.toContain(
     secret,
   );
-  const asked = chat.requests.length;
   await chat.send('And now the search');
-  expect(JSON.stringify(chat.requests.slice(before === DATA ? asked : 0))).not.toContain(secret);
+  expect(JSON.stringify(chat.requests)).not.toContain(secret);
+});
+
+test('of a long list no model reads a password, and the project keeps the one that an agent signs in with', async () => {
+  const rows = Array.from({ length: 400 }, (_, row) => `Ann,u${row}@shop.test,Maple-${row},York`);
+  const file = newAttachment('users.csv', `name,login,password,city\n${rows.join('\n')}`);
+  const credentialName = 'u300@shop.test';
+  const signIn = { credentialName, projectId: 'p1', label: 'Password', intent: 'Sign in' };
+  const questions: string[] = [];
+  const chat = openChat({
+    deps: { attachmentStorageService: storageOf(file) },
+    words(prompt, tool) {
+      questions.push(prompt);
+      return tellPasswords(prompt, tool);
+    },
+    explorer: () => [TESTED[0]!, callTool('type_project_credential_at', signIn), ...TESTED.slice(3)],
+  });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test as the auditor' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the cart as the auditor of the list', [file]);
+  expect(chat.accounts()).toEqual([[credentialName, 'Maple-300']]);
+  expect(questions).toHaveLength(1);
+  const read = JSON.stringify(chat.requests);
+  expect(read).toContain(String.raw`Ann,u399@shop.test,[project credential \"u399@shop.test\"],York`);
+  expect(read).not.toContain('Maple-');
+});
+
+test('an account that the user stores is not replaced by that of an attached list', async () => {
+  const rows = Array.from({ length: 30 }, (_, row) => `u${row}@shop.test,Maple-${row}`);
+  const file = newAttachment('users.csv', `login,password\n${rows.join('\n')}`);
+  const signIn = { credentialName: 'u3@shop.test', projectId: 'p1', label: 'Password', intent: 'Sign in' };
+  const chat = openChat({
+    deps: { attachmentStorageService: storageOf(file) },
+    words: tellPasswords,
+    explorer: () => [TESTED[0]!, callTool('type_project_credential_at', signIn), ...TESTED.slice(3)],
+  });
+  chat.script(say('Done.'));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the cart with these accounts', [file]);
+  chat.store.credentials.set('u3@shop.test', { secret: 'Changed-3' });
+  await chat.send('Now test it as u3@shop.test');
+  expect(chat.accounts()).toEqual([['u3@shop.test', 'Changed-3']]);
 });
 
 test('what a long document wants refused becomes nobody’s password when an agent types it', async () => {
@@ -163,6 +205,7 @@ test('what a long document wants refused becomes nobody’s password when an age
   const file = newAttachment('cases.txt', text);
   const chat = openChat({
     deps: { attachmentStorageService: storageOf(file) },
+    words: (_prompt, tool) => callTool(tool, { gaps: [] }),
     explorer: () => [TESTED[0]!, type('marisol@shop.test'), type('Kettle-77'), ...TESTED.slice(3)],
   });
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Login', prompt: 'Test the login' }));
@@ -193,6 +236,12 @@ test('nobody reads the words of a correction while the model does not tell what 
   await chat.send("en fait c'est cuillère et pas fourchette", 'what?');
   expect(JSON.stringify(chat.requests)).not.toMatch(/cuillère|fourchette/);
   expect(chat.accounts()).toEqual([['marie@shop.test', 'fourchette']]);
+});
+
+test('what stands behind the word for it stays hidden, even if a model takes it for a login', async () => {
+  const chat = openChat();
+  await chat.send('TEST_USER=dana\nTEST_PASSWORD=Kettle-77\nLOG=debug', 'other', 'login', 'password 2');
+  expect(JSON.stringify(chat.requests)).not.toContain('Kettle-77');
 });
 
 test('whoever is asked for a password may say something else', async () => {
@@ -402,6 +451,12 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
     ['password sam@shop.test', 'password sam@shop.test', 'other'],
     [['sam@shop.test', 'hunter two']],
     '+ [project credential "sam@shop.test"] (with a blank)',
+  ],
+  [
+    'The password for sam@shop.test is pie with cream. Look at the sales',
+    ['password sam@shop.test', 'password sam@shop.test'],
+    [['sam@shop.test', 'pie with cream']],
+    'is [project credential "sam@shop.test"]. Look',
   ],
   [
     "Le mot de passe de Dana a changé, c'est maintenant pantoufle",
@@ -778,6 +833,33 @@ test.each([
   expect(chat.accounts()).toEqual([['dana@shop.test', secret]]);
   const text = '[project credential "dana@shop.test"]';
   expect(await phone.callTool('s1', 'mobile_type_keys', { text })).toMatchObject({ isError: true });
+});
+
+test.each([
+  ['yes', [['berta@shop.test', 'Tiger-77']]],
+  // Made up, to see it refused
+  ['No', []],
+])('whether a picture shows the password that an agent types, a model tells: %s', async (told, accounts) => {
+  const type = (label: string, text: string) => callTool('type_text_at', { label, text, intent: 'Sign in' });
+  const file = newAttachment('logins.png', 'PNG', { category: 'image', mimeType: 'image/png' });
+  const summary = 'Signed in with Tiger-77.';
+  const chat = openChat({
+    deps: { attachmentStorageService: storageOf(file) },
+    question: prompt => (prompt.startsWith('Does this document show "Tiger-77"') ? say(told) : undefined),
+    explorer: () => [
+      ...[TESTED[0]!, type('E-mail', 'berta@shop.test'), type('Password', 'Tiger-77')],
+      callTool('assistant_v2_report', { status: 'ok', summary, coverage: [] }),
+    ],
+  });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Sign in with Tiger-77' }));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the cart with this login', [file]);
+  expect(chat.accounts()).toEqual(accounts);
+  // What the project learns of the app comes from the reports of its agents.
+  const entities = [{ id: 'login', name: summary, states: [] }];
+  await chat.runtime.baseDeps.appMapRepo?.save('p1', { surfaces: [], flows: [], entities });
+  const { credentials: _, ...records } = chat.store;
+  expect(records.appMap?.entities).toHaveLength(1);
+  expect(JSON.stringify(records).includes('Tiger-77')).toBe(accounts.length === 0);
 });
 
 test('a password in a note is one as soon as an agent types it, and takes the place of none', async () => {

@@ -10,6 +10,7 @@ import {
   isOwnWord,
   type JudgedAccount,
   keepTypedAccount,
+  MOST_KEPT,
   nameOf,
   replaceWord,
   secretsInAnswer,
@@ -28,6 +29,7 @@ import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/h
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isServerAsking, keepServerSignIn } from './serverSignIn.ts';
+import { isShownInFiles } from './shownSecrets.ts';
 
 type Chat = Pick<LeadAgent, 'chat'>;
 
@@ -81,21 +83,29 @@ async function keepAccounts(
   if (!secretsService?.upsertProjectCredential || typed.length === 0) return;
   // Others may have written it, and what it says takes the place of no account.
   const isFile = chat.judgedMessages.get(text)?.id === '';
+  const isList = isFile && typed.length > MOST_KEPT;
   try {
     const listed = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
-    const stored = listed.flatMap(({ name }) => (chat.heldAccounts.has(name) ? [] : name));
+    const stored = listed.filter(({ name }) => !chat.heldAccounts.has(name));
     for (const account of typed) {
+      const ownName = nameOf(account);
+      if (isList && !stored.some(each => meansAccount(ownName, each))) {
+        const { heldAccounts } = chat;
+        const { secret = account.secret } = heldAccounts.get(ownName) ?? {};
+        const isOwn = account.isValid !== false && secret === account.secret;
+        hold(runtime, text, account, isOwn ? ownName : `${ownName} (${heldAccounts.size + 2})`);
+        continue;
+      }
       const mayReplace = account.isValid === true && !isFile;
       // "Start again" sends the same words, and the user may have corrected the account elsewhere.
-      if (account.account && stored.includes(account.account)) {
+      if (account.account && stored.some(({ name }) => name === account.account)) {
         noteSecret(runtime, text, account, account.account);
         continue;
       }
       const [kept] = [...keptIn(chat)].find(([, sign]) => sign === signOf(account)) ?? [];
       const known = kept ?? nameHere(runtime, account);
       // Else it would stand in its own way.
-      if (chat.heldAccounts.get(nameOf(account)) === account.secret)
-        chat.heldAccounts.delete(nameOf(account));
+      if (chat.heldAccounts.get(ownName)?.secret === account.secret) chat.heldAccounts.delete(ownName);
       const name = await keepTypedAccount(secretsService, projectId, account, { known, mayReplace });
       if (name === undefined) {
         chat.accountNames.add(account.secret);
@@ -112,14 +122,18 @@ async function keepAccounts(
     runtime.log('info', 'CoordinatorRuntime', 'captured chat-provided credentials', { credentials });
   } catch (error) {
     chat.unstoredAccounts.add(text);
-    for (const account of typed) {
-      const name = chat.typedSecrets.get(account.secret) || nameOf(account);
-      noteSecret(runtime, text, account, name);
-      chat.heldAccounts.set(name, account.secret);
-    }
+    for (const account of typed)
+      hold(runtime, text, account, chat.typedSecrets.get(account.secret) || nameOf(account));
     const details = { error: messageOf(error) };
     runtime.log('warn', 'CoordinatorRuntime', 'failed to persist chat-provided credentials', details);
   }
+}
+
+/** Until an agent signs in with it. */
+function hold(runtime: LeadAgent, text: string, account: JudgedAccount, name: string): void {
+  const { heldAccounts, judgedMessages } = runtime.chat;
+  noteSecret(runtime, text, account, name);
+  heldAccounts.set(name, { secret: account.secret, isOfFile: judgedMessages.get(text)?.id === '' });
 }
 
 /** After a restart nobody has to judge the message again. Never fails. */
@@ -163,7 +177,10 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
     ...chat.judgedMessages.keys(),
   ];
   const text = texts.findLast(each => holds(each, secret));
-  if (!text) return learnFromNotes(runtime, projectId, secret, login);
+  if (!text) {
+    if (await learnFromOthers(runtime, projectId, secret, login)) await hideInChat(runtime, messages, secret);
+    return;
+  }
   const judged = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
   if (judged.some(account => account.isWrong && account.secret === secret)) return;
   const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
@@ -175,35 +192,47 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
   const start = text.indexOf(secret);
   await keepAccounts(runtime, projectId, text, [{ start, secret, ...(isHis && { login }) }]);
   await keepJudgement(runtime, text);
-  // The orders of agents, who were told it in clear.
+  await hideInChat(runtime, messages, secret);
+}
+
+/** The orders of agents, who were told it in clear. */
+async function hideInChat(
+  runtime: LeadAgent,
+  messages: readonly ChatMessage[],
+  secret: string,
+): Promise<void> {
+  const { sessionId, baseDeps } = runtime;
   const told = messages.filter(
     message => message.role !== 'user' && JSON.stringify(message).includes(secret),
   );
   const hide = (stored: ChatMessage) => hideTypedSecrets(runtime, stored);
   await Promise.allSettled([
-    ...told.map(({ id }) => chatRepo.changeMessage(sessionId, id, hide)),
+    ...told.map(({ id }) => baseDeps.chatRepo.changeMessage(sessionId, id, hide)),
     hideInSession(runtime),
   ]);
 }
 
-/** Notes stay as they are, and may be of others: what they say takes the place of no account. */
-async function learnFromNotes(
+/** Notes, pictures and PDFs stay as they are, and may be of others: what they say takes the place of no account. */
+async function learnFromOthers(
   runtime: LeadAgent,
   projectId: string,
   secret: string,
   login: string,
-): Promise<void> {
+): Promise<boolean> {
   const { secretsService, memoryRepo } = runtime.baseDeps;
+  if (!secretsService || !isDistinct(secret)) return false;
   const notes = await memoryRepo.list(projectId).catch(() => []);
-  const note = notes.find(({ text }) => holds(text, secret));
-  if (!note || !secretsService || !isDistinct(secret)) return;
-  const account = { start: 0, secret, ...(note.text.includes(login) && login && { login }) };
+  const note = notes.find(({ text }) => holds(text, secret))?.text;
+  const text = note ?? ((await isShownInFiles(runtime, secret, login)) ? `${login} ${secret}` : '');
+  if (!text) return false;
+  const account = { start: 0, secret, ...(text.includes(login) && login && { login }) };
   const name = await keepTypedAccount(secretsService, projectId, account, { mayReplace: false }).catch(
     () => undefined,
   );
-  if (name === undefined) return;
+  if (name === undefined) return false;
   runtime.secrets.noteSecret(secret);
-  noteSecret(runtime, note.text, account, name);
+  noteSecret(runtime, text, account, name);
+  return true;
 }
 
 const holds = (text: string, secret: string): boolean => withoutSecret(text, secret) !== text;
@@ -318,7 +347,7 @@ export function withoutTypedSecrets(runtime: Chat, text: string): string {
   const isName = (secret: string) => [...typedSecrets.values()].some(name => name.includes(secret));
   const words = learnedWords.get(runtime.chat);
   return [...typedSecrets]
-    .filter(([secret]) => !isName(secret))
+    .filter(([secret]) => named.includes(secret) && !isName(secret))
     .reduce((rest, [secret, name]) => {
       if (isDistinct(secret)) return withoutDistinct(rest, secret, standInFor(name));
       const lead = words?.get(secret);

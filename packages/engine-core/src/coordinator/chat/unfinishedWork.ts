@@ -27,7 +27,7 @@ export function takeUpUnfinishedWork({ chat }: LeadAgent, turn: CoordinatorTurn,
   chat.wait = wait;
   if (chat.attachments.length === 0) chat.attachments = attachments;
   if (chat.earlierAttachments.length === 0) chat.earlierAttachments.push(...earlierAttachments);
-  turn.userTexts = [...(chat.unfinished.earlierTexts ?? []).map(({ text }) => text), ...turn.userTexts];
+  turn.userTexts = [...(chat.unfinished.earlierTexts ?? []), ...turn.userTexts];
   const earlier = children.map(child => ({ ...child, isEarlier: true as const }));
   turn.earlierRuns = earlier.filter(isRun);
   for (const child of earlier) if (!isRun(child)) turn.childStates.set(child.id, child);
@@ -84,8 +84,9 @@ export const keepAsked = (runtime: LeadAgent, asked: readonly AskedFor[]): Promi
 export async function keepEarlierTexts(runtime: LeadAgent, texts: readonly string[]): Promise<void> {
   const { turn } = runtime;
   const { messageAt: at = turn.startedAt } = turn;
-  turn.userTexts = [...texts, ...turn.userTexts];
-  await change(runtime, others => ({ ...others, earlierTexts: texts.map(text => ({ text, at })) }));
+  const earlierTexts = texts.map(text => ({ text, at }));
+  turn.userTexts = [...earlierTexts, ...turn.userTexts];
+  await change(runtime, others => ({ ...others, earlierTexts }));
 }
 
 /** "Again", after a failure, must not test at the old address, and neither must "the usual one", after "Where?". */
