@@ -37,6 +37,8 @@ export interface IssueLedger {
   /** Neither filed in other words nor given up since. */
   refusedIssues: RefusedIssue[];
   hasRefusedBlock: boolean;
+  /** Earlier runs of the same plan may have used up what this one needs. */
+  readonly hasRunBefore?: boolean;
 }
 
 export interface RefusedIssue {

@@ -77,6 +77,7 @@ export async function weighReport(
     picture,
     objection: refutation,
     isContinuation: isContinuation(runtime),
+    hasRunBefore: runtime.turn.hasRunBefore,
   });
   if (verdict) return { refusal: verdict.refutation, doubt: verdict.doubt };
   // Whoever runs agents without judges wants none here either.

@@ -198,6 +198,7 @@ export async function recordIssue(
   const picture = await storeScreenshot(runtime, session.projectId, id, screenshotBase64);
   const now = Date.now();
   const actions = evidenceActions.map(storedPart);
+  const used = runtime.secrets.hideIn(usedOnPage(evidenceActions));
   const { platform, screenWidth } = session.config;
   const layout = platform === 'mobile' ? undefined : layoutAt(runtime.loopEvidence.width ?? screenWidth);
   const earlier = reportedIssues.findIndex(each => each.id === id);
@@ -217,6 +218,7 @@ export async function recordIssue(
         actions: runtime.secrets.hideIn(actions),
         ...measured,
         ...(layout && { layout }),
+        ...(used.length > 0 && { used }),
       },
     }),
   });
@@ -312,6 +314,12 @@ async function identify(
 /** Links only lead to a page. */
 const controlsOf = (action: EvidenceAction): string[] =>
   action.clickTarget?.tag === 'a' ? [] : namesOf(action);
+
+/** On the page itself: how one gets there, its address tells. */
+const usedOnPage = (actions: readonly EvidenceAction[]): string[] =>
+  actions
+    .filter(({ changes }) => !changes?.some(({ what }) => what === 'address'))
+    .flatMap(action => controlsOf(action).at(-1) ?? []);
 
 export function toReportedIssue(issue: IssueRecord): ReportedIssue {
   const { id, title, severity, category, description, reproSteps, hasScreenshot } = issue;

@@ -69,6 +69,8 @@ export interface IssueEvidence {
   isUnweighed?: true;
   /** In which it was seen: what shows on a phone alone is not there in a large window. */
   layout?: LayoutPreset;
+  /** Controls that were used on its page before it was reported, the last one last. */
+  used?: string[];
 }
 
 /** A defect of the app under test that an agent reported. */

@@ -116,6 +116,15 @@ export type RunMessage = Pick<
   | 'runId'
 >;
 
+/** The user has called right what a plan still takes for a failure. */
+export interface DismissedCause {
+  issueId: string;
+  /** Of the issue. */
+  title: string;
+  /** The check that has failed by it, or the step. */
+  expected: string;
+}
+
 /** One execution of a saved test plan. */
 export interface TestPlanV2Run {
   id: string;
@@ -136,6 +145,8 @@ export interface TestPlanV2Run {
   endedAt?: number;
   /** Absent on a run that the local database only reserved. */
   stepResults?: TestPlanV2StepResult[];
+  /** If it has failed by nothing else. None if it has, and absent where nobody has compared that. */
+  dismissedCauses?: DismissedCause[];
   batchRunId?: string;
   /** Position in the batch, counted from 0. */
   batchSeq?: number;

@@ -57,7 +57,9 @@ export function PlanSteps(props: PlanStepsProps) {
   const stateAt = (place: number): StepState | undefined => {
     if (activeStepIndex === place + 1) return 'running';
     const result = results.get(place);
-    if (result) return displayedStepStatus(result);
+    const status = result && displayedStepStatus(result);
+    // A run without a verdict has done what it came past.
+    if (status) return status === 'skipped' && result.reached ? 'done' : status;
     return activeStepIndex !== undefined && place + 1 < activeStepIndex ? 'done' : undefined;
   };
   // Where runs are shown, the marks have their place before the first one, or all words would jump aside with it.

@@ -3,7 +3,7 @@ import { Ban, Circle, CircleAlert, CircleCheck, Dot, TriangleAlert } from 'lucid
 import { Spinner } from '../../kit/Spinner.tsx';
 import styles from './PlanSteps.module.css';
 
-/** "done": a run has left the step behind and said nothing of it yet. */
+/** "done": a run has left the step behind and said nothing of it. */
 export type StepState = StepStatus | 'running' | 'done';
 
 const MARKS = {
@@ -11,7 +11,7 @@ const MARKS = {
   failed: { Icon: CircleAlert, label: 'Failed' },
   warning: { Icon: TriangleAlert, label: 'Warning' },
   skipped: { Icon: Ban, label: 'Skipped' },
-  done: { Icon: Dot, label: 'Done, not judged yet' },
+  done: { Icon: Dot, label: 'Done, not judged' },
 };
 
 /** "none": no run has come to the step. Absent where the plan shows no marks at all. */

@@ -46,7 +46,7 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
 }
 
 const DEED =
-  /^(?:click|press|tap|type|enter|fill|select|choose|pick|set|toggle|submit|open|go|navigate|visit|log in|sign in|upload|drag|scroll|search|add|remove|delete|save|close)\b/i;
+  /^(?:click|press|tap|type|enter|write|fill|select|choose|pick|set|put|turn|switch|toggle|submit|send|open|go|navigate|visit|reload|refresh|log (?:in|out)|sign (?:in|out)|upload|drag|move|copy|scroll|search|add|create|make|rename|change|edit|clear|remove|delete|archive|undo|save|close)\b/i;
 
 /** Agents change nothing at steps that check. What is to be done stays a step of its own, and the checks come behind it. */
 const isDeed = ({ text, inferredType, criteria }: ParsedStep, old: PlanStep | undefined): boolean =>

@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import type { PlanStanding } from './planStandings.ts';
 import styles from './RunMark.module.css';
 import { RunMark } from './RunMark.tsx';
+import { readAgain } from './readAgain.ts';
 import { formatRelativeTime } from './runTimes.ts';
 
 interface StandingMarkProps {
@@ -14,21 +15,24 @@ interface StandingMarkProps {
   children?: ReactNode;
 }
 
-/** For a plan in a list. What its runs came to is read when the mark comes into view, and when the user is back. */
+const PERIOD_MS = 5 * 60_000;
+
+/** For a plan in a list. What its runs came to is read when the mark comes into view, and again as long as it is there. */
 export function StandingMark({ planId, standing, size = 16, children }: StandingMarkProps) {
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {
     const read = () => void appStore.set(readLastVerdictAction, planId);
+    let stopReading = () => {};
     const observer = new IntersectionObserver(entries => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
       read();
-      addEventListener('focus', read);
+      stopReading = readAgain(read, PERIOD_MS);
     });
     observer.observe(place.current!);
     return () => {
       observer.disconnect();
-      removeEventListener('focus', read);
+      stopReading();
     };
   }, [planId]);
   return (

@@ -1,4 +1,4 @@
-import { type BatchEntry, isRunLost, planStateOf } from '@zorvanta/platform';
+import { type BatchEntry, foreignHostOf, isRunLost, planStateOf } from '@zorvanta/platform';
 import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
@@ -42,6 +42,7 @@ export function usePlanStanding({
 }
 
 function standingOf(run: TestPlanV2Run, planSteps: readonly PlanStep[]): PlanStanding {
-  const { mark, title: label } = describeRun(run, { isLost: isRunLost(run), planSteps });
-  return { mark, label, endedAt: run.endedAt ?? run.updatedAt };
+  const { mark, title } = describeRun(run, { isLost: isRunLost(run), planSteps });
+  const host = foreignHostOf(run);
+  return { mark, label: host ? `${title} at ${host}` : title, endedAt: run.endedAt ?? run.updatedAt };
 }

@@ -1,5 +1,5 @@
 // What runs tell when they stand side by side: what broke, when, and in which steps.
-import { areInOnePlace, areInOneSize } from '@zorvanta/engine-core';
+import { canSettle } from '@zorvanta/engine-core';
 import {
   displayedStepStatus,
   hasPassed,
@@ -97,17 +97,11 @@ export function readRunHistory(points: readonly RunPoint[], ownUrl?: string): Ru
   };
 }
 
-/**
- * What passes on staging, or in the size of a phone, may still be broken in the app itself. What has failed on a preview,
- * which may be gone by now, is settled by a pass anywhere.
- */
 function readBreakage(decisive: readonly RunPoint[], ownUrl?: string): Breakage | undefined {
   let open: Omit<Breakage, 'failedSteps'>[] = [];
   const passes: RunPoint[] = [];
   for (const point of decisive) {
-    const isHere = ({ run }: RunPoint) =>
-      areInOneSize(run.layout, point.run.layout) &&
-      (areInOnePlace(run.place, point.run.place) || !areInOnePlace(run.place, ownUrl));
+    const isHere = ({ run }: RunPoint) => canSettle(point.run, run, ownUrl);
     const known = open.find(({ newest }) => isHere(newest));
     if (point.verdict !== 'fail') {
       open = open.filter(({ newest }) => !isHere(newest) || !isMended(newest, point));

@@ -9,7 +9,7 @@ export const VERDICTS: Readonly<Record<RunVerdict, { label: string; letter: stri
   warned: { label: 'Passed with warnings', letter: 'W', mark: 'warning' },
   fail: { label: 'Failed', letter: 'F', mark: 'failed' },
   inconclusive: { label: 'Inconclusive', letter: 'I', mark: 'warning' },
-  infra: { label: 'Run failed', letter: 'E', mark: 'warning' },
+  infra: { label: 'Broke off', letter: 'E', mark: 'warning' },
   excluded: { label: 'Cancelled', letter: 'C', mark: 'stopped' },
   running: { label: 'Running', letter: 'R', mark: 'running' },
 };

@@ -56,7 +56,7 @@ export function runBannerMessage(
     case 'supervisor_halted':
       if (!isJudged) {
         const why = detail ? `: ${detail}` : '.';
-        return sentences(`We stopped this run because the agent got stuck${why}`, usage);
+        return sentences(`This run ended without a verdict${why}`, usage);
       }
       return sentences(
         marks,

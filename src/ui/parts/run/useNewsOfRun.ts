@@ -1,5 +1,6 @@
 import { appStore, loadLatestRunAction } from '@zorvanta/platform';
 import { useEffect } from 'react';
+import { readAgain } from './readAgain.ts';
 
 const PERIOD_MS = 5000;
 /** Nobody tells when others begin. */
@@ -11,16 +12,7 @@ const QUIET_PERIOD_MS = 60_000;
  */
 export function useNewsOfRun(testPlanId: string, isElsewhere: boolean): void {
   useEffect(() => {
-    const read = () => {
-      if (document.visibilityState === 'visible') void appStore.set(loadLatestRunAction, testPlanId);
-    };
-    const timer = setInterval(read, isElsewhere ? PERIOD_MS : QUIET_PERIOD_MS);
-    window.addEventListener('focus', read);
-    document.addEventListener('visibilitychange', read);
-    return () => {
-      clearInterval(timer);
-      window.removeEventListener('focus', read);
-      document.removeEventListener('visibilitychange', read);
-    };
+    const read = () => void appStore.set(loadLatestRunAction, testPlanId);
+    return readAgain(read, isElsewhere ? PERIOD_MS : QUIET_PERIOD_MS);
   }, [testPlanId, isElsewhere]);
 }

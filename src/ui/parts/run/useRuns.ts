@@ -1,6 +1,7 @@
 import { appStore, loadRunsAction, planRunsOf, projectRunsOf, type RunList } from '@zorvanta/platform';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
+import { readAgain } from './readAgain.ts';
 
 /** Runs of this machine show by themselves. Those of others are looked for when the user comes back to the window, and at times. */
 const FRESH_MS = 30_000;
@@ -33,19 +34,13 @@ function useRunList(list: RunList, owner: 'testPlanId' | 'projectId', id: string
       );
       if (isWanted) setIsLoading(false);
     };
-    const refetch = () => {
-      const isDue = Date.now() - loadedAt > FRESH_MS;
-      if (document.visibilityState === 'visible' && isDue) void load();
-    };
     void load();
-    const timer = setInterval(refetch, PERIOD_MS);
-    window.addEventListener('focus', refetch);
-    document.addEventListener('visibilitychange', refetch);
+    const stopReading = readAgain(() => {
+      if (Date.now() - loadedAt > FRESH_MS) void load();
+    }, PERIOD_MS);
     return () => {
       isWanted = false;
-      clearInterval(timer);
-      window.removeEventListener('focus', refetch);
-      document.removeEventListener('visibilitychange', refetch);
+      stopReading();
     };
   }, [owner, id, limit, attempts]);
   return { ...list, isLoading, reload: () => setAttempts(count => count + 1) };

@@ -38,10 +38,12 @@ async function createFirstChats(project: ProjectRecord, url: string, mode: Start
     routingMode: 'mapper_then_coordinator',
   };
   const config = { ...DEFAULT_SESSION_CONFIG, initialUrl: url };
-  const create = (fields: Pick<ChatSession, 'title' | 'kind'>) =>
+  const create = (fields: Partial<ChatSession>) =>
     chatRepo.createSession(project.id, config, { ...fields, routingContext });
 
-  const exploring = await create({ title: `Explore ${project.name}`, kind: 'assistant_v2' });
+  // A task gives the chat its name.
+  const title = mode === 'discovery' && { title: `Explore ${project.name}` };
+  const exploring = await create({ ...title, kind: 'assistant_v2' });
   // Holds the settings that later chats of the project start from.
   await create({ title: 'Main', kind: 'main' });
 

@@ -1,4 +1,11 @@
-import { canRunPlans, getWebClient, llmKeyMissingAtom, runPhaseAtom, startPlanRun } from '@zorvanta/platform';
+import {
+  canRunPlans,
+  getWebClient,
+  llmKeyMissingAtom,
+  runPhaseAtom,
+  sendPlanMessage,
+  startPlanRun,
+} from '@zorvanta/platform';
 import type { ChatMessage, PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
@@ -16,6 +23,7 @@ import { useGoBack } from '../../parts/page/useGoBack.ts';
 import { FailedStepButton } from '../../parts/plan/FailedStepButton.tsx';
 import { resolveDisplayedSteps } from '../../parts/plan/stepResults.ts';
 import { tellUnsavedSteps } from '../../parts/plan/unsavedSteps.ts';
+import { DismissedCauses } from '../../parts/run/DismissedCauses.tsx';
 import colors from '../../parts/run/markColors.module.css';
 import { RunFacts } from '../../parts/run/RunFacts.tsx';
 import { RunMark } from '../../parts/run/RunMark.tsx';
@@ -56,6 +64,12 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
     [shown, stepResults],
   );
 
+  const navigate = useNavigate();
+  const ask = (text: string) => {
+    void sendPlanMessage(testPlanId, text);
+    navigate(routePaths.testPlan(projectId, testPlanId));
+  };
+
   const steps = (
     <>
       <RefusedChanges recordId={run.id} />
@@ -66,6 +80,7 @@ export function RunView({ run, messages, isLost, title, plan }: RunViewProps) {
         steps={shown.steps}
         isCounted={messages.some(({ actionName }) => actionName === 'run_complete')}
       />
+      {plan && <DismissedCauses run={run} planSteps={plan.steps} onAsk={ask} />}
       <Facts run={run} messages={messages} onWatch={videoId ? () => openVideo(videoId) : openElsewhere} />
       <section aria-labelledby="run-steps">
         <h2 id="run-steps" className={styles.heading}>

@@ -1,5 +1,5 @@
-import { appStore, lastVerdictOf, readLastVerdictAction } from '@zorvanta/platform';
-import { isDecisive, type PlanStep, runTitle, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import { appStore, foreignHostOf, readLastVerdictAction, standingFailureOf } from '@zorvanta/platform';
+import { type PlanStep, runTitle, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -90,23 +90,22 @@ function EndedRun({ run, isLost, planSteps, onRetry, onWatch }: EndedRunProps) {
           </button>
         )}
         <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, id)}>Run details</Link>
-        <StandingFailure run={run} isLost={isLost} />
+        <StandingFailure run={run} />
       </RunFacts>
     </div>
   );
 }
 
-/** A run without a verdict mends nothing: in lists, the plan still shows the failure before it. */
-function StandingFailure({
-  run: { id, projectId, testPlanId, ...run },
-  isLost,
-}: Pick<EndedRunProps, 'run' | 'isLost'>) {
-  const { judged } = useAtomValue(lastVerdictOf(testPlanId));
+/** A run without a verdict mends nothing, nor does a pass on staging: in lists, the plan still shows the failure. */
+function StandingFailure({ run: { id, projectId, testPlanId } }: Pick<EndedRunProps, 'run'>) {
+  const failure = useAtomValue(standingFailureOf(testPlanId));
   useEffect(() => void appStore.set(readLastVerdictAction, testPlanId), [testPlanId]);
-  if (!judged || isDecisive(runVerdict(run, isLost)) || runVerdict(judged) !== 'fail') return null;
+  if (!failure || failure.id === id) return null;
+  const host = foreignHostOf(failure);
   return (
-    <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, judged.id)}>
-      Last verdict: {runTitle(judged)}, {formatRelativeTime(judged.endedAt ?? judged.updatedAt)}
+    <Link to={routePaths.testPlanRunDetail(projectId, testPlanId, failure.id)}>
+      {runTitle(failure)}
+      {host && ` at ${host}`}, {formatRelativeTime(failure.endedAt ?? failure.updatedAt)}
     </Link>
   );
 }

@@ -6,6 +6,7 @@ import {
   loadProjectFilesAction,
   planDraftsAtom,
   runPhaseAtom,
+  sendPlanMessage,
   showChatAction,
   startPlanRun,
   testPlansAtom,
@@ -22,6 +23,7 @@ import { useAgentVideos } from '../../parts/media/useAgentVideos.tsx';
 import { RefusedChanges } from '../../parts/page/RefusedChanges.tsx';
 import { useReading } from '../../parts/page/useReading.ts';
 import type { OpenEditor } from '../../parts/plan/StepsEditor.tsx';
+import { DismissedCauses } from '../../parts/run/DismissedCauses.tsx';
 import { LiveRun } from '../../parts/run/LiveRun.tsx';
 import type { RunPage } from '../../parts/run/runContext.ts';
 import { messagesOfRun } from '../../parts/run/runMessages.ts';
@@ -111,6 +113,12 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
   const needsKey = useAtomValue(llmKeyMissingAtom);
   const retry = canRunPlans() && !needsKey && !shown.isQueued ? () => void start() : undefined;
 
+  const ask = async (text: string) => {
+    if (!(await saveSteps())) return;
+    setTab('chat');
+    void sendPlanMessage(id, text);
+  };
+
   const { decideProposal, question } = useProposals(plan);
   const page = useMemo<RunPage>(
     () => ({
@@ -148,6 +156,7 @@ function TestPlanPage({ plan }: { plan: TestPlanRecord }) {
           }
         />
       </KeptRoom>
+      {!isRunning && run && <DismissedCauses run={run} planSteps={steps} onAsk={ask} />}
       {!isRunning && run && <HealCards key={run.id} plan={plan} stepResults={run.stepResults} />}
       <StepsPanel plan={plan} shown={shown} messages={ofRun} editor={editor} />
     </>

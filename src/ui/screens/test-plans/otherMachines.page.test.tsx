@@ -12,9 +12,10 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { FakeWebService } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
+import { routePaths } from '../../routePaths.ts';
 import { sampleRun } from '../design/sampleRuns.ts';
-import { projectId } from '../stage.fixture.tsx';
-import { button, openPlan, startPlansStage } from './plansStage.fixture.tsx';
+import { openWindow, projectId } from '../stage.fixture.tsx';
+import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixture.tsx';
 
 beforeAll(startPlansStage);
 
@@ -138,6 +139,28 @@ test.each([
   tell(id);
   await expect.element(page.getByText('Step 1: There is no lamp.')).toBeVisible();
   await expect.element(page.getByText('Test passed')).not.toBeInTheDocument();
+});
+
+test('a list that stays open all day tells what has failed elsewhere since', async () => {
+  setWebClient(new FakeWebService());
+  onTestFinished(() => setWebClient(undefined));
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const title = `Watched from afar at ${performance.now()}`;
+  const testPlanId = await savePlan(title, STEPS);
+  const { testPlanRuns } = getPlatform().data;
+  const run = { testPlanId, projectId, updatedAt: Date.now() };
+  await testPlanRuns.upsert(
+    sampleRun({ ...run, id: `morning-${testPlanId}`, createdAt: 1, status: 'passed' }),
+  );
+  await openWindow(routePaths.testPlans(projectId));
+  const row = page.getByRole('main').getByRole('listitem').filter({ hasText: title });
+  await expect.element(row.getByText('Test passed')).toBeVisible();
+  // Each place that shows the plan reads it once when it comes into view.
+  await new Promise(resolve => setTimeout(resolve, 500));
+  await testPlanRuns.upsert(sampleRun({ ...run, id: `noon-${testPlanId}`, createdAt: 2, status: 'failed' }));
+  vi.advanceTimersByTime(5 * 60_000);
+  await expect.element(row.getByText('Test failed')).toBeVisible();
 });
 
 test('a plan whose runs cannot be read does not count as never run', async () => {

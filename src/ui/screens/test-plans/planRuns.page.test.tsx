@@ -1,3 +1,4 @@
+import { issueFromCard } from '@zorvanta/engine-core';
 import {
   appStore,
   batchRunAtom,
@@ -7,6 +8,7 @@ import {
   getPlatform,
   planDraftsAtom,
   storeRun,
+  updateIssueStatus,
 } from '@zorvanta/platform';
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { beforeAll, expect, test, vi } from 'vitest';
@@ -187,6 +189,35 @@ test('whoever deletes a plan that runs is told so, and its run ends', async () =
   await expect.poll(stored).toBeNull();
   const runs = await getPlatform().data.testPlanRuns.list({ testPlanId: id });
   expect(runs.map(({ status }) => status)).toEqual(['cancelled']);
+});
+
+test('a plan that fails by what was dismissed is changed by a click, and the offer is gone then', async () => {
+  const { id } = await openPlan('Delivery costs', STEPS);
+  const cause = { issueId: 'free', title: 'Delivery is free', expected: 'Delivery costs 4.90' };
+  const stepResults = sampleResults(STEPS, 'failed', 'It costs 0.00');
+  const run = { id: 'free', testPlanId: id, projectId, createdAt: Date.now(), status: 'failed' } as const;
+  await storeRun(sampleRun({ ...run, stepResults, dismissedCauses: [cause] }));
+  const issue = issueFromCard(
+    {
+      id: 'free',
+      title: cause.title,
+      description: '',
+      severity: 'high',
+      repro_steps: [],
+      hasScreenshot: false,
+    },
+    { projectId, sessionId: 'another' },
+  );
+  const decide = (status: 'dismissed' | 'pending') =>
+    appStore.set(updateIssueStatus, { issueId: 'free', status, fallbackIssue: issue });
+  await decide('dismissed');
+  await expect.element(button('Change the plan')).toBeVisible();
+  await decide('pending');
+  await expect.element(button('Change the plan')).not.toBeInTheDocument();
+  await decide('dismissed');
+  await userEvent.click(button('Change the plan'));
+  await userEvent.click(button('Apply'));
+  await expect.element(button('Change the plan')).not.toBeInTheDocument();
 });
 
 test('a proposed change is applied to the plan of today, and taken back only with its later edits in mind', async () => {

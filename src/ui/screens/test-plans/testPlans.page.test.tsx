@@ -158,6 +158,18 @@ test('a plan that fails is in the sidebar, however many stand before it', async 
   expect(listed.elements()).toHaveLength(5);
 });
 
+test('a run without a verdict has not skipped what it has done', async () => {
+  const steps = ['Open', 'Search', 'Buy'].map((text): PlanStep => ({ text, type: 'action' }));
+  const row = { status: 'skipped', synthesized: true } as const;
+  const results = [
+    { ...row, stepIndex: 1, reached: true },
+    { ...row, stepIndex: 2 },
+  ];
+  const shown = await render(<PlanSteps steps={steps} projectId={projectId} stepResults={results} />);
+  await expect.element(shown.getByRole('img', { name: 'Done, not judged' })).toBeVisible();
+  expect(shown.getByRole('img', { name: 'Skipped' }).elements()).toHaveLength(1);
+});
+
 test('while a plan runs, a failed step is never ticked', async () => {
   const steps = ['Open', 'Search', 'Buy', 'Pay'].map((text): PlanStep => ({ text, type: 'action' }));
   const failed = { stepIndex: 2, status: 'failed', note: 'Nothing was found' } as const;
@@ -169,6 +181,6 @@ test('while a plan runs, a failed step is never ticked', async () => {
       .getByRole('img')
       .elements()
       .map(mark => mark.ariaLabel);
-  expect(marks()).toEqual(['Done, not judged yet', 'Failed', 'Running']);
+  expect(marks()).toEqual(['Done, not judged', 'Failed', 'Running']);
   await expect.element(shown.getByText('Nothing was found')).toBeVisible();
 });

@@ -1,5 +1,6 @@
 import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { AgentDependencies } from '../../contracts/coordinator.ts';
 import { pause } from '../../ground/abort.ts';
 import { dayOf } from '../../reading/currentDate.ts';
 import {
@@ -152,6 +153,24 @@ test('so does whoever asks while agents are still at work', async () => {
   expect(told).toMatch(/^Yes, ship it\..*no result of that yet.*The total is wrong \(high/s);
 });
 
+test('who writes on while a turn is only being noted down meets nobody at work', async () => {
+  let next: Promise<unknown> | undefined;
+  const append = async () => {
+    next ??= chat.ask('Is the search fine?');
+    await Promise.race([next, pause(100)]);
+  };
+  const chat: ReturnType<typeof newChat> = newChat(() => 'QA_RECORDS', undefined, {
+    deps: { journalRepo: { append, list: async () => [] } as unknown as AgentDependencies['journalRepo'] },
+  });
+  await chat.ask('The slow page is no bug');
+  await next;
+  const asked = chat.requests.map(({ prompt }) => JSON.stringify(prompt));
+  const heard = asked.filter(
+    text => text.includes('exactly one token') && text.includes('Is the search fine?'),
+  );
+  expect(heard).toEqual([expect.not.stringContaining('Agents are at work on this')]);
+});
+
 test('an answer beside the work ends its own question, and not the work', async () => {
   const chat = newChat(() => 'QA_TASK_CONTINUATION');
   const written = (text: string, timestamp: number) =>
@@ -238,6 +257,14 @@ test.each([
   expect(told).toContain(words);
 });
 
+test('a chat that has begun with a question waits for no test', async () => {
+  const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_RECORDS'));
+  await chat.ask('Can this go live?');
+  await chat.ask('The slow page is no bug');
+  chat.script(say(''));
+  expect(await chat.ask('And now?')).toBe('Nothing has been tested in this chat yet.');
+});
+
 test('a saved plan that fails is no reason for a release, whatever the model says', async () => {
   const chat = newChat(() => 'CONVERSATION ASKS_FOR_VERDICT');
   const run = { ...savedPlan('Run: Search', 'failed'), id: 'child-1', status: 'completed', endTime: 2 };
@@ -264,4 +291,19 @@ test('a saved plan that has failed on its own page since is no reason for a rele
   chat.script(say('Yes, ship it.'));
   expect(await chat.ask('Can we ship?')).toMatch(/^Saved plans: 2 failed \(Sign in, Refund\)\./);
   expect(JSON.stringify(chat.requests.at(-1)!.prompt)).toContain('2 failed (Sign in, Refund)');
+});
+
+test('whoever releases production reads that a saved plan has failed on staging alone', async () => {
+  const chat = newChat(() => 'CONVERSATION ASKS_FOR_VERDICT');
+  const children = (['failed', 'passed'] as const).map((status, place) => {
+    const host = place === 0 ? 'staging.shop.test' : 'shop.test';
+    const { run, ...child } = savedPlan('Run: Search', status);
+    const ended = { ...child, id: `child-${place}`, planId: 'p', status: 'completed', endTime: 2 };
+    return { ...ended, run: { ...run, startUrl: `https://${host}/` } };
+  });
+  chat.store.session.unfinishedWork = { children };
+  chat.script(say('No.'));
+  expect(await chat.ask('Can production go out?')).toContain(
+    'Saved plans at staging.shop.test: 1 failed (Search). Saved plans at shop.test: 1 passed.',
+  );
 });

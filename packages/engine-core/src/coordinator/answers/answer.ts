@@ -13,6 +13,7 @@ import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import { logLatency } from '../chat/latency.ts';
 import { latestRuns } from '../chat/runsElsewhere.ts';
 import { describeRuns } from '../chat/runsInWords.ts';
+import { readIssues, UNREAD_ISSUES } from '../chat/storedIssues.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { withoutOpenCall } from '../conversation/openConversation.ts';
@@ -61,10 +62,12 @@ export async function answerWords(
     case 'trace': {
       const records = await readRecords(runtime, session);
       const answer = await answerFromKnowledge(runtime, session, { situation, records, asksForVerdict });
-      return [
-        answer || (records.result.forUser ?? NOTHING_KNOWN),
-        ...(asksForVerdict ? [tellRecords(runtime, records)] : []),
-      ];
+      const facts = asksForVerdict
+        ? tellRecords(runtime, records)
+        : answer
+          ? ''
+          : (records.result.forUser ?? NOTHING_KNOWN);
+      return [answer, facts].filter(Boolean);
     }
     case 'safe_summary':
       return [await answerAboutProduct(runtime, session, text, situation)];
@@ -199,15 +202,19 @@ async function describeKnowledge(
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
     ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${tellRuns(runs)}`] : []),
     // A test that broke off has left its issues, and no result.
-    ...(issues.length > 0 ? [`OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n')}`] : []),
+    `OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n') || NONE_OPEN}`,
     ...(earlier ? [earlier] : []),
   ];
 }
 
+/** Earlier results are told as they were on their day. */
+const NONE_OPEN = 'None. The issues that earlier runs list were dismissed or are mended.';
+
 async function readRecords(runtime: LeadAgent, session: ChatSession): Promise<Records> {
-  const stored = await runtime.baseDeps.issuesRepo.list(session.projectId);
+  const { stored, isUnread } = await readIssues(runtime, session.projectId);
   const runs = await latestRuns(runtime, session);
-  return { result: await currentResult(runtime, stored, runs), issues: describeOpen(stored), runs };
+  const issues = isUnread ? [UNREAD_ISSUES] : describeOpen(stored);
+  return { result: await currentResult(runtime, stored, runs), issues, runs };
 }
 
 /** Each defect once, as on a findings card, and nothing that the user has dismissed or that is mended. */

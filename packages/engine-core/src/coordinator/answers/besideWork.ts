@@ -26,15 +26,17 @@ export async function answeredBesideWork(
   const { turn, chat } = runtime;
   const { text } = request;
   if (!isAtWork(runtime) || !mayBeQuestion(request)) return false;
+  const { promise, resolve: letGoOn } = Promise.withResolvers<void>();
+  turn.beingRead = promise;
   try {
     // An account is taken up with the next turn, and no model reads it before that.
     if (await tellsSecret(runtime, text)) return false;
-    const answer = await answerQuestion(runtime, session, text);
+    const answer = await answerQuestion(runtime, session, text, letGoOn);
     if (!answer || turn.signal.aborted) return false;
     await postModelMessage(runtime, { text: answer, actionArgs: { answersAside: timestamp } });
     chat.newRequests.delete(request);
     // Whoever is sent out later in this turn hears it.
-    turn.userTexts = [...turn.userTexts, withoutTypedSecrets(runtime, text)];
+    turn.userTexts = [...turn.userTexts, { text: withoutTypedSecrets(runtime, text) }];
     await addRemark(
       runtime,
       session,
@@ -46,14 +48,17 @@ export async function answeredBesideWork(
     const details = { error: messageOf(error) };
     if (!turn.signal.aborted) runtime.log('warn', 'CoordinatorRuntime', 'No answer beside the work', details);
     return false;
+  } finally {
+    // If the message ends the turn, that happens before.
+    setTimeout(letGoOn);
   }
 }
 
 /** On something that a new turn would end, and not on a question of its own to the user. */
 function isAtWork({ turn, chat }: LeadAgent): boolean {
-  const { signal, lane, findingsPresented, isHalted } = turn;
+  const { signal, lane, findingsPresented, isConcluded, isHalted } = turn;
   const isWorking = lane === 'coordinator' || lane === 'explorer_direct';
-  if (signal.aborted || !isWorking || findingsPresented || isHalted) return false;
+  if (signal.aborted || !isWorking || findingsPresented || isConcluded || isHalted) return false;
   return !asksUser(turn) || (chat.wait !== undefined && turn.hasAgentsAtWork);
 }
 
@@ -67,6 +72,7 @@ async function answerQuestion(
   runtime: LeadAgent,
   session: ChatSession,
   text: string,
+  letGoOn: () => void,
 ): Promise<string | undefined> {
   const { turn, baseDeps } = runtime;
   // The turn may have moved the chat since the message was written.
@@ -87,9 +93,11 @@ async function answerQuestion(
   if (forbidden || testsAt) return undefined;
   switch (intent) {
     case 'internal_info_request':
+      letGoOn();
       return NO_INTERNALS;
     case 'capability_question':
     case 'conversation': {
+      letGoOn();
       const answering = {
         mode: answerMode ?? ('trace' as const),
         asksForVerdict,

@@ -8,10 +8,11 @@ import { withDoubtNoted } from '../../issues/unweighed.ts';
 import { inSentences } from '../../reading/words.ts';
 import { cardsOf, decisionsOn } from '../chat/cards.ts';
 import { tellStillFailing } from '../chat/runsInWords.ts';
+import { readIssues, UNREAD_ISSUES } from '../chat/storedIssues.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isOpenAndSevere } from './cardIssues.ts';
 import { failingRuns } from './failingRuns.ts';
-import { isOfApp } from './places.ts';
+import { readApp } from './places.ts';
 
 const GREEN = new Set<FindingsVerdict['recommendation']>(['ship', 'ship_with_known_risks']);
 const NOBODY_TESTED = 'Nobody has tested anything since the last result.';
@@ -27,15 +28,15 @@ export async function asOfToday(
   isOldNews: boolean,
 ): Promise<FindingsMessageArgs> {
   const { reported_issues: shown = [], verdict } = card.data;
-  const stored = await runtime.baseDeps.issuesRepo.list(session.projectId);
+  const { stored, isUnread } = await readIssues(runtime, session.projectId);
   const decisions = decisionsOn(cardsOf(runtime.turn.messages, 'findings'));
+  const severe = stored.filter(issue => isOpenAndSevere(issue, stored));
+  const urls = severe.map(({ url }) => url);
+  const isOfApp = await readApp(runtime, session, urls);
   const isNews = (issue: IssueRecord) =>
-    decisions[issue.id] !== 'dismissed' &&
-    isOpenAndSevere(issue, stored) &&
-    isOfApp(runtime, session, issue.url) &&
-    !shown.some(each => isOfDefect(each, issue));
+    decisions[issue.id] !== 'dismissed' && isOfApp(issue.url) && !shown.some(each => isOfDefect(each, issue));
   const news = dedupeReportedIssues<FindingsIssue>(
-    stored.filter(isNews).map(issue => ({ ...toReportedIssue(issue), carriedForward: true })),
+    severe.filter(isNews).map(issue => ({ ...toReportedIssue(issue), carriedForward: true })),
   ).map(withDoubtNoted);
   const reported_issues = [...shown, ...worstFirst(news)];
   const data = { ...card.data, reported_issues };
@@ -44,7 +45,10 @@ export async function asOfToday(
     const recommendation = 'inconclusive' as const;
     return { ...card, data: { ...data, verdict: { ...verdict, recommendation, rationale: NOBODY_TESTED } } };
   }
-  const concern = tellStillFailing(await failingRuns(runtime, session));
+  const concern = inSentences([
+    isUnread && UNREAD_ISSUES,
+    tellStillFailing(await failingRuns(runtime, session)),
+  ]);
   if (news.length === 0 && !concern) return { ...card, data };
   const found =
     news.length > 0 && `Found elsewhere, and still open: ${news.map(({ title }) => title).join('; ')}.`;

@@ -1,11 +1,11 @@
 // The findings card, on which people ship or hold a release. The model may name areas, sum up and propose; what was
 // tested, what was found and what that is worth follow from the agents' results.
-import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsCheckpointData, FindingsMessageArgs, TestedArea } from '../../contracts/checkpoints.ts';
 import type { CoverageEntry } from '../../contracts/explorer.ts';
 import type { ToolCallResult } from '../../contracts/loop.ts';
 import { revisionCriteriaCarryOverEnabled } from '../../ground/featureFlags.ts';
-import { isCalledRightAt, isOpen } from '../../issues/oneDefect.ts';
+import { isCalledRight, isCalledRightAt, isOfDefect, isOpen } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues } from '../../issues/sameIssues.ts';
 import { carryOverUnchangedCriteria, isTotalCriteriaStrip } from '../../plans/revisedSteps.ts';
@@ -13,10 +13,11 @@ import { inSentences } from '../../reading/words.ts';
 import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { cardsOf, decisionsOn, issuesOnCards, lastFindingsAt, postCard } from '../chat/cards.ts';
 import { deletedIssues } from '../chat/deletedIssues.ts';
+import { findingsAsShown } from '../chat/shownVerdict.ts';
+import { readIssues } from '../chat/storedIssues.ts';
 import { forgetShownResults } from '../chat/unfinishedWork.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
 import { requestTested } from '../hearing/askedFor.ts';
-import { isOfSameProduct } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey, areaNamesMatch, matchesOfArea } from '../project/areaNames.ts';
 import { childrenEnded } from '../sending/background.ts';
@@ -26,14 +27,14 @@ import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn, TestRecord } from '../turn.ts';
 import { arrangeAreas, isOfOtherTask, testersOf, wasGivenUp } from './areas.ts';
 import { asOfToday } from './asOfToday.ts';
-import { collectIssues, issuesAlone, runsWithIssues } from './cardIssues.ts';
+import { collectIssues, isOpenAndSevere, issuesAlone, runsWithIssues } from './cardIssues.ts';
 import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { failingRuns } from './failingRuns.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
 import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
-import { placesLeftOut, placesOf } from './places.ts';
+import { placesLeftOut, placesOf, readProducts } from './places.ts';
 import { lookAgain } from './resolving.ts';
 import { reviseCard } from './revision.ts';
 import { issuesOfWork, readCardsOfWork, runsOfWork, testedBefore } from './sameWork.ts';
@@ -67,8 +68,8 @@ export async function presentFindings(
   if (turn.retested) return endTurnWith({ status: 'told_in_words' });
   if (latest && isRevision(turn, claimed)) {
     const card = await asOfToday(runtime, session, reviseCard(latest, title, claimed), Boolean(isOldNews));
-    await postFindings(runtime, session, card);
-    return endTurnWith({ status: 'awaiting_curation', shown: outline(card.data) });
+    const { shown } = await postFindings(runtime, session, card);
+    return endTurnWith({ status: 'awaiting_curation', shown: outline(shown) });
   }
   // What the model thought before it knew the results is worth nothing.
   const claims = isPremature ? { ...claimed, verdict: {} } : claimed;
@@ -123,13 +124,13 @@ async function showFindings(
   request: FindingsRequest,
 ): Promise<FindingsCheckpointData> {
   const { data, record } = await buildFindings(runtime, session, claims, request);
-  const { id } = await postFindings(runtime, session, { type: 'findings', title, data });
+  const { id, shown } = await postFindings(runtime, session, { type: 'findings', title, data });
   const { turn } = runtime;
   turn.cardToComplete = { id, given: claims.suggestions, record };
   const told = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
   await Promise.all(told.map(child => putFindingsAway(runtime, child)));
   await forgetShownResults(runtime);
-  return data;
+  return shown;
 }
 
 /** Without a call of the model, whose answer would tell it of the card. `results` are those that it has not read yet. */
@@ -161,7 +162,7 @@ async function buildFindings(
   claims: FindingsClaims,
   { request, isFocused = false }: FindingsRequest,
 ): Promise<{ data: FindingsCheckpointData; record: TestRecord }> {
-  const { turn, baseDeps } = runtime;
+  const { turn } = runtime;
   await readCardsOfWork(runtime);
   await fileBrokenControls(runtime, session);
   const { notMet } = await lookAgain(runtime, session);
@@ -169,13 +170,16 @@ async function buildFindings(
   const places = placesOf(children, session.config);
   const visited = [session.config.initialUrl, ...children.flatMap(({ result }) => result?.visitedUrls ?? [])];
   const collect = async () => {
-    const stored = await baseDeps.issuesRepo.list(session.projectId);
+    const { stored: all, isUnread } = await readIssues(runtime, session.projectId);
+    const stored = all.map(issue =>
+      wasJustDismissed(runtime, issue) ? { ...issue, status: 'pending' as const } : issue,
+    );
     const arranged = arrangeAreas(turn, claims, runsWithIssues(stored));
     const collected = collectIssues(turn, stored, {
       chatId: session.id,
       areaNames: isFocused ? [] : arranged.areas.map(({ name }) => name),
       appUrl: session.config.initialUrl,
-      isOfProduct: address => isOfSameProduct(runtime, session, address),
+      isOfProduct: await readProducts(runtime, session, openAddresses(stored)),
       ofWork: await issuesOfWork(turn, { places, notMet }),
       deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
     });
@@ -184,6 +188,7 @@ async function buildFindings(
     return {
       ...arranged,
       ...collected,
+      areIssuesUnread: isUnread,
       known: others.map(issue => ({ ...toReportedIssue(issue), carriedForward: true })),
       calledRight: stored.filter(issue => isCalledRightAt(issue, visited)),
     };
@@ -203,7 +208,8 @@ async function buildFindings(
   });
   const faults = [...read.faults, ...(await reopenWanted(runtime, session, read.dismissed))];
   await fileToldFaults(runtime, session, faults);
-  const { areas, issues, dismissed, inOtherApps } = faults.length > 0 ? await collect() : found;
+  const { areas, issues, dismissed, inOtherApps, areIssuesUnread } =
+    faults.length > 0 ? await collect() : found;
   const tested_areas = restoreDroppedCriteria(turn, areas);
   const ownWords = {
     ...read,
@@ -215,9 +221,9 @@ async function buildFindings(
       area,
       reason: reasons.get(areaLabelKey(area)) ?? 'Asked for, but nobody tested it.',
     }));
-  const verdict = settleVerdict(claims.verdict, {
+  const evidence = {
     children,
-    ...{ issues, inOtherApps },
+    ...{ issues, inOtherApps, areIssuesUnread },
     dismissed: dedupeReportedIssues([
       ...dismissed,
       ...read.dismissed.flatMap(({ issue }) =>
@@ -228,8 +234,15 @@ async function buildFindings(
     hasGaps,
     ownWords,
     gone: [...turn.gone],
-    failingRuns: await failingRuns(runtime, session),
-  });
+  };
+  const failing = await failingRuns(runtime, session);
+  const verdict = settleVerdict(claims.verdict, { ...evidence, failingRuns: failing });
+  const ids = failing.flatMap(({ planId }) => planId ?? []);
+  const failing_plans = ids.length > 0 &&
+    ids.length === failing.length && {
+      ids: [...new Set(ids)],
+      once_they_pass: settleVerdict(claims.verdict, { ...evidence, failingRuns: [] }),
+    };
   const record = {
     notTested: verdict.not_tested.map(({ area }) => area),
     ...{ request, summary: summaryOf(turn) || verdict.rationale },
@@ -238,10 +251,26 @@ async function buildFindings(
   const { suggestions } = claims;
   const signIn = await describeSignIn(runtime, session, children);
   return {
-    data: { tested_areas, places, verdict, suggestions, reported_issues: issues, ...signIn },
+    data: {
+      ...{ tested_areas, places, verdict, suggestions, reported_issues: issues },
+      ...(failing_plans && { failing_plans }),
+      ...signIn,
+    },
     record,
   };
 }
+
+/**
+ * While its agent was still at work. It stands on the card like one that is dismissed there, and a wrong click can be taken
+ * back.
+ */
+const wasJustDismissed = ({ turn, sessionId }: LeadAgent, issue: IssueRecord): boolean =>
+  isCalledRight(issue) &&
+  issue.createdAt >= turn.startedAt &&
+  `${issue.detectedInSessionId}:`.startsWith(`${sessionId}:`);
+
+const openAddresses = (stored: readonly IssueRecord[]): string[] =>
+  stored.filter(issue => isOpenAndSevere(issue, stored)).map(({ url }) => url);
 
 /** A draft that is written again may lose all its checks on the way. */
 function restoreDroppedCriteria(turn: CoordinatorTurn, areas: TestedArea[]): TestedArea[] {
@@ -274,23 +303,29 @@ async function postFindings(
   runtime: LeadAgent,
   { projectId }: ChatSession,
   card: FindingsMessageArgs,
-): Promise<ChatMessage> {
+): Promise<{ id: string; shown: FindingsCheckpointData }> {
   const { turn, baseDeps } = runtime;
-  const { tested_areas, verdict, suggestions, reported_issues = [] } = card.data;
-  const stored = await baseDeps.issuesRepo.list(projectId, { status: 'confirmed' });
+  const stored = await baseDeps.issuesRepo.list(projectId, { status: ['confirmed', 'dismissed'] });
   const confirmed = stored.filter(({ status }) => status === 'confirmed').map(({ id }) => [id, 'confirmed']);
   const decisions = {
     ...Object.fromEntries(confirmed),
     ...decisionsOn(cardsOf(turn.messages, 'findings')),
   };
-  // All of them are open. Whoever has taken back a dismissal may have done so on another card.
-  const decided = reported_issues.flatMap(({ id }) =>
-    decisions[id] === 'confirmed' ? [[id, 'confirmed'] as const] : [],
+  const dismissed = stored.filter(issue => wasJustDismissed(runtime, issue));
+  // All others are open. Whoever has taken back a dismissal may have done so on another card.
+  const decided = (card.data.reported_issues ?? []).flatMap(
+    (issue): [string, 'confirmed' | 'dismissed'][] => {
+      if (dismissed.some(each => isOfDefect(issue, each))) return [[issue.id, 'dismissed']];
+      return decisions[issue.id] === 'confirmed' ? [[issue.id, 'confirmed']] : [];
+    },
   );
-  const message = await postCard(runtime, {
+  const decidedCard = {
     ...card,
     ...(decided.length > 0 && { issueDecisions: Object.fromEntries(decided) }),
-  });
+  };
+  const { id } = await postCard(runtime, decidedCard);
+  const shown = findingsAsShown(decidedCard);
+  const { tested_areas, verdict, suggestions, reported_issues = [] } = shown;
   turn.findingsPresented = true;
   turn.proposals = extractTestProposals(suggestions);
   turn.findings = buildJournalFindings({
@@ -307,5 +342,5 @@ async function postFindings(
       ),
     coverage: coverageIn(turn),
   });
-  return message;
+  return { id, shown };
 }

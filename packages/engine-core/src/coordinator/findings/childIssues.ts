@@ -1,10 +1,11 @@
 // Defects and doubts that a child's result shows although the child filed no issue about them.
+import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
 import { stripWaitToolCoaching } from '../../errors/waitToolCoaching.ts';
 import { issueCombinedText } from '../../issues/sameIssues.ts';
-import { inSentences } from '../../reading/words.ts';
-import { wordsOfName } from '../project/areaNames.ts';
+import { inSentences, withoutNumbers } from '../../reading/words.ts';
+import { areaNamesMatch, wordsOfName } from '../project/areaNames.ts';
 import { stableIssueIdFromText } from '../project/stableIds.ts';
 import { decisiveChildren, type EndedChild } from '../sending/child/testedAreas.ts';
 
@@ -15,13 +16,14 @@ export const brokenControls = (
     issues,
     observedControlMalfunctions = [],
   }: Pick<ExplorerResult, 'issues' | 'observedControlMalfunctions'>,
-): Pick<FindingsIssue, 'title' | 'severity' | 'description'>[] => {
+): (Pick<FindingsIssue, 'title' | 'severity' | 'description'> & { control: string })[] => {
   const filed = issues.map(issue => wordsOfName(issueCombinedText(issue)).join(' '));
   return observedControlMalfunctions
     .filter(({ control }) => !filed.some(text => mentionsControl(text, control)))
     .map(({ control, expectedOutcome, observedOutcome, attempts }) => ({
       title: `"${control}" does not work as it should (${taskTitle})`,
       severity: 'high',
+      control,
       description: [
         `Control: ${control}`,
         `Expected: ${expectedOutcome}`,
@@ -46,6 +48,23 @@ function mentionsControl(text: string, control: string): boolean {
       ? [name.join(' ')]
       : [...ROLES].flatMap(role => [`${name.join('')} ${role}`, `${role} ${name.join('')}`]);
   return name.length > 0 && names.some(each => ` ${text} `.includes(` ${each} `));
+}
+
+/** What has to be used to see the defect: the last control that its agent had used there and tells of, if any. */
+export const controlBehind = ({
+  title,
+  description,
+  reproSteps,
+  evidence,
+}: IssueRecord): string | undefined =>
+  evidence?.used?.findLast(name => areaNamesMatch(name, [title, description, ...reproSteps].join(' ')));
+
+/** Who did it may have called the control by a word more, and the sum on its button may be another one by now. */
+export function hasUsed(deeds: readonly string[], control: string): boolean {
+  const words = wordsOfName(withoutNumbers(control));
+  const name = words.filter(word => !ROLES.has(word));
+  const told = deeds.map(deed => wordsOfName(withoutNumbers(deed)));
+  return told.some(deed => (name.length > 0 ? name : words).every(word => deed.includes(word)));
 }
 
 const areaOf = ({ label, id }: Pick<EndedChild, 'id' | 'label'>): string =>

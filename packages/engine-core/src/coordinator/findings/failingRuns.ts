@@ -1,24 +1,33 @@
 // Saved plans that failed before, here or on their own pages, speak against a release of the same app, whatever was tested
-// since, until they pass or are gone.
+// since, until they pass or are gone. Who has dismissed what they show has judged that already.
 import { type ChatSession, hasPassed, isDecisive, runVerdict } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { lastRunElsewhere, latestRuns } from '../chat/runsElsewhere.ts';
 import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isOfApp } from './places.ts';
+import { readApp } from './places.ts';
 import { wasRunAgain } from './sameWork.ts';
 
 export async function failingRuns(runtime: LeadAgent, session: ChatSession): Promise<ChildState[]> {
   const { turn } = runtime;
   const runs = await latestRuns(runtime, session);
-  const failing = runs.filter(
-    ({ run }) => run && verdictOf(run) === 'fail' && isOfApp(runtime, session, run.startUrl),
-  );
+  const failed = runs.filter(({ run }) => run && verdictOf(run) === 'fail' && !run.dismissedCauses?.length);
+  const places = failed.map(({ run }) => run?.startUrl);
+  const isOfApp = await readApp(runtime, session, places);
+  const failing = failed.filter((_, index) => isOfApp(places[index]));
   const open = failing.filter(child => !wasRunAgain(turn, child));
   const areSettled = await Promise.all(
     open.map(async child => (await isGone(runtime, child)) || (await isMended(runtime, session, child))),
   );
-  return open.filter((_, place) => !areSettled[place]);
+  return open.filter((_, place) => !areSettled[place]).map(child => placed(child, session));
+}
+
+/** What fails on staging may be fine in production, so it is told where that was. */
+function placed(child: ChildState, { config: { initialUrl } }: ChatSession): ChildState {
+  const { label, run } = child;
+  const host = URL.parse(run?.startUrl ?? '')?.host ?? '';
+  const isTold = areInOnePlace(run?.startUrl, initialUrl) || label.includes(host);
+  return isTold ? child : { ...child, label: `${label} at ${host}` };
 }
 
 /**

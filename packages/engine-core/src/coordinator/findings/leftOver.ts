@@ -4,6 +4,7 @@ import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import { cardsOf } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
+import { forgottenPages } from '../scoping/forgottenPages.ts';
 import { DEFERRED, isNoGap, NEEDS_CREDENTIALS, NOT_MAPPED } from '../scoping/leftOut.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -41,7 +42,10 @@ function leftOfScope(runtime: LeadAgent): UntestedArea[] {
   const since = workBeganAt(turn);
   const { approved, approvedSince = 0 } = chat.unfinished ?? {};
   if (approved && approvedSince >= since) {
-    return approved.map(({ plan, whyUntested = NOBODY_SENT }) => ({ area: plan.area, reason: whyUntested }));
+    return [
+      ...approved.map(({ plan, whyUntested = NOBODY_SENT }) => ({ area: plan.area, reason: whyUntested })),
+      ...forgottenPages(runtime).map(({ name }) => ({ area: name, reason: NOBODY_SENT })),
+    ];
   }
   const messages = messagesOfWork(turn);
   const placeOf = (type: 'scope' | 'findings') =>

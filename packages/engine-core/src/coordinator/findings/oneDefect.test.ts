@@ -1,9 +1,10 @@
 // What other chats of the project have found, and what the user has said of it there.
 import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
-import type { ChildState } from '../../contracts/coordinator.ts';
+import type { AgentDependencies, ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
+import { pause } from '../../ground/abort.ts';
 import { shownVerdict } from '../chat/shownVerdict.ts';
 import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
@@ -211,6 +212,8 @@ test('what a plan has failed for is gone when it passes, also when its agent has
   await first.present(allFine('Search'));
   await first.end();
   expect([...chat.store.issues.values()]).toMatchObject([{ title: 'The total is off', status: 'pending' }]);
+  // Nobody does both in one millisecond.
+  await pause(2);
   runOf('second', 'passed', Date.now() + 1);
   const next = await turnWith([explorer('Search')], chat);
   await next.present(allFine('Search'));
@@ -248,9 +251,16 @@ test.each([
   const { end, present } = await turnWith([child], chat);
   await present(allFine(child.label));
   await end();
-  const { recommendation, rationale } = findingsIn(chat)[0]!.data.verdict;
+  const { verdict, failing_plans } = findingsIn(chat)[0]!.data;
+  const { recommendation, rationale } = verdict;
   expect(recommendation).toBe(headline);
   expect(rationale.includes('last run before this result: Wishlist.')).toBe(headline !== 'ship');
+  // The card may be read after the plan has passed.
+  expect(failing_plans).toEqual(
+    headline === 'ship'
+      ? undefined
+      : { ids: ['p'], once_they_pass: expect.objectContaining({ recommendation: 'ship' }) },
+  );
 });
 
 test.each([
@@ -507,5 +517,51 @@ test.each(['dismissed', 'confirmed'] as const)(
     expect(issues.size).toBe(2);
     expect(cards[1]).toMatchObject({ data: { verdict: { recommendation: 'inconclusive' } } });
     expect(cards[1]!.issueDecisions).toBeUndefined();
+  },
+);
+
+test('issues that nobody can read speak against a release, and are no empty list', async () => {
+  const issuesRepo: AgentDependencies['issuesRepo'] = {
+    list: (_, { mustBeRead } = {}) =>
+      mustBeRead ? Promise.reject(new Error('The disk is gone')) : Promise.resolve([]),
+    upsert: async () => {},
+    change: async () => null,
+  };
+  const question = (prompt: string) =>
+    prompt.includes('exactly one token') ? say('CONVERSATION ASKS_FOR_VERDICT') : undefined;
+  const chat = newCoordinator({ deps: { issuesRepo }, question });
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  const told = expect.stringContaining('What earlier tests have found could not be read.');
+  expect(findingsIn(chat)[0]!.data.verdict).toMatchObject({
+    recommendation: 'conditional_ship',
+    rationale: told,
+  });
+  chat.script(say('Yes.'));
+  await chat.runtime.sendMessage(chat.session, 'Can we ship?');
+  expect(chat.store.messages.at(-1)?.text).toEqual(told);
+});
+
+test.each([
+  ['here', 'chat:child-1', 1],
+  ['in another chat', 'another:child-1', 0],
+])(
+  'an issue that is dismissed %s while agents work can be taken back on the card of its own chat',
+  async (_, detectedInSessionId, listed) => {
+    const { chat, end, present } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
+    const { issues } = chat.store;
+    const [[id, issue] = []] = issues;
+    const dismissed = { status: 'dismissed', dismissedAt: Date.now() } as const;
+    issues.set(id!, { ...issue!, ...dismissed, detectedInSessionId });
+    // The model speaks of what the user sees.
+    expect(await present(allFine('Wishlist'))).toMatchObject({
+      shown: { verdict: { recommendation: 'ship' }, issues: [] },
+    });
+    await end();
+    const { data, issueDecisions } = findingsIn(chat)[0]!;
+    expect(data.reported_issues).toHaveLength(listed);
+    expect(issueDecisions).toEqual(listed ? { [id!]: 'dismissed' } : undefined);
+    expect(data.verdict.recommendation).toBe(listed ? 'do_not_ship' : 'ship');
   },
 );

@@ -86,7 +86,7 @@ export async function readOwnWords(
     const told = await readReports(
       {
         issues: [...issues, ...calledRight.map(asCalledRight)],
-        ...{ reports, others, leftOver, isClear, request },
+        ...{ reports, others, leftOver, isClear, request, notes: runtime.turn.notes },
         // Where nobody has tested anything the card says so by itself.
         ...(work.length > 0 && {
           work: met.length > 0 ? [...work, found] : work,

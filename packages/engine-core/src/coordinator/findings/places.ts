@@ -2,7 +2,8 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
-import { isForbidden, isOfSameProduct, isSameSite } from '../hearing/targetAddress.ts';
+import { readUnfinishedWork } from '../chat/unfinishedWork.ts';
+import { areOfOneProduct, isForbidden, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
@@ -64,10 +65,42 @@ function written(url: string): string {
   return `${host}${pathname}`.replace(/\/$/, '');
 }
 
-/** Whether an address is of the application that the chat is about. Without one it is. */
-export function isOfApp(runtime: LeadAgent, session: ChatSession, address = ''): boolean {
-  const { initialUrl = '' } = session.config;
-  return (
-    !address || (isOfSameProduct(runtime, session, address) ?? domainOf(address) === domainOf(initialUrl))
+type IsOfProduct = (address: string) => boolean | undefined;
+
+const MOST_ENTRIES = 50;
+
+/**
+ * Whether one of the addresses is of the application that the chat is about, on whatever machine or domain. Two may share one,
+ * and only the chat that went from the first to the second was told. Nothing where none was.
+ */
+export async function readProducts(
+  { chat, baseDeps }: LeadAgent,
+  { id, projectId, config: { initialUrl = '' } }: ChatSession,
+  addresses: readonly (string | undefined)[],
+): Promise<IsOfProduct> {
+  const known = [chat.unfinished?.testedPlaces ?? []];
+  const isOfProduct: IsOfProduct = address =>
+    known.map(places => areOfOneProduct(places, address, initialUrl)).find(isOne => isOne !== undefined);
+  const isOpen = (address = '') =>
+    address !== '' && !isSameSite(address, initialUrl) && isOfProduct(address) === undefined;
+  if (!addresses.some(isOpen)) return isOfProduct;
+  const entries = (await baseDeps.journalRepo?.list(projectId, MOST_ENTRIES).catch(() => [])) ?? [];
+  const others = new Set(entries.map(({ sessionId }) => sessionId));
+  others.delete(id);
+  const sessions = await Promise.all(
+    [...others].map(other => baseDeps.chatRepo.getSession(other).catch(() => null)),
   );
+  known.push(...sessions.map(session => readUnfinishedWork(session?.unfinishedWork).testedPlaces ?? []));
+  return isOfProduct;
+}
+
+/** Without an address it is, and where no chat tells its domain does. */
+export async function readApp(
+  runtime: LeadAgent,
+  session: ChatSession,
+  addresses: readonly (string | undefined)[],
+): Promise<(address: string | undefined) => boolean> {
+  const isOfProduct = await readProducts(runtime, session, addresses);
+  const domain = domainOf(session.config.initialUrl ?? '');
+  return address => !address || (isOfProduct(address) ?? domainOf(address) === domain);
 }

@@ -7,13 +7,15 @@ import {
   isDecisive,
   runVerdict,
 } from '@zorvanta/shared-types';
+import { kindOf } from '../../contracts/actionKinds.ts';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { copiesToChange, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain, isSevere, routeOf } from '../../issues/sameIssues.ts';
-import { normalizeObservedUrl } from '../../scope/scopeGrounding.ts';
+import { extractUrlLiterals, pageKey } from '../../reading/urls.ts';
+import { textOf } from '../../reading/words.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { areInOneSize, asItFaresNow, lastRunElsewhere, layoutOfRun } from '../chat/runsElsewhere.ts';
 import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
@@ -23,6 +25,7 @@ import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { issuesAlone } from './cardIssues.ts';
+import { controlBehind, hasUsed } from './childIssues.ts';
 import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
 import { calledFixed } from './sameWork.ts';
 
@@ -73,21 +76,23 @@ export async function resolveIfRetested(
   return { issue, isRetested };
 }
 
-/** The user has called it no defect in the chat. On its cards that counts like a click, and can be taken back there. */
-export async function dismiss(
+/** What the user has said of it in the chat. On its cards that counts like a click, and can be taken back there. */
+export async function decideForUser(
   runtime: LeadAgent,
   { projectId }: ChatSession,
   issue: IssueRecord,
+  decision: 'dismissed' | 'confirmed',
 ): Promise<void> {
   const { baseDeps, sessionId, turn } = runtime;
   const { issuesRepo, chatRepo } = baseDeps;
   const now = Date.now();
   const as = (status: IssueStatus) => (each: IssueRecord) => ({
     ...each,
-    ...{ status, dismissedAt: now, updatedAt: now },
+    ...{ status, updatedAt: now },
+    ...(decision === 'dismissed' && { dismissedAt: now }),
   });
-  const copies = copiesToChange(issue, 'dismissed', await issuesRepo.list(projectId));
-  if (!(await issuesRepo.change(issue.id, as('dismissed')))) await issuesRepo.upsert(as('dismissed')(issue));
+  const copies = copiesToChange(issue, decision, await issuesRepo.list(projectId));
+  if (!(await issuesRepo.change(issue.id, as(decision)))) await issuesRepo.upsert(as(decision)(issue));
   for (const { copy, status } of copies) await issuesRepo.change(copy.id, as(status));
   const isOn = ({ data }: FindingsMessageArgs) => data.reported_issues?.some(({ id }) => id === issue.id);
   for (const card of turn.messages.filter(message => cardsOf([message], 'findings').some(isOn))) {
@@ -95,7 +100,7 @@ export async function dismiss(
       const { issueDecisions } = actionArgs as unknown as FindingsMessageArgs;
       return {
         ...stored,
-        actionArgs: { ...actionArgs, issueDecisions: { ...issueDecisions, [issue.id]: 'dismissed' } },
+        actionArgs: { ...actionArgs, issueDecisions: { ...issueDecisions, [issue.id]: decision } },
       };
     });
     if (message) runtime.emit('message:added', { sessionId, message });
@@ -202,7 +207,8 @@ async function outcomeSince(
     if (later.some(({ planId, isEarlier }) => planId === issue.relatedTestPlanId && !isEarlier))
       return 'not_met';
   }
-  if (told === 'unclear' || later.length === 0 || !(await wereThere(runtime, issue, later))) return 'unclear';
+  if (told === 'unclear' || later.length === 0 || !(await haveRepeated(runtime, issue, later)))
+    return 'unclear';
   return told ?? readOutcome(runtime, known, later);
 }
 
@@ -242,29 +248,40 @@ const isAbout = ({ label, result }: ChildState, { title, description = '' }: Iss
     ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
   ]);
 
-async function wereThere(
+/** Whether the records show that an agent did what it takes to see the defect, whatever agents and judges say. */
+async function haveRepeated(
   { baseDeps, sessionId, turn }: LeadAgent,
   issue: IssueRecord,
   agents: readonly ChildState[],
 ): Promise<boolean> {
   const { id, url } = issue;
+  const control = controlBehind(issue);
   const isAskedFor = turn.retested === id;
-  const page = normalizeObservedUrl(url ?? '');
-  // A phone has no addresses, and neither has an issue that only its card told of.
-  if (!page) return isAskedFor || agents.some(agent => isAbout(agent, issue));
+  const page = pageKey(url ?? '');
   // Whoever repeats the steps may make an order of a number of its own.
   const isOfItsKind = (address: string) =>
-    URL.parse(address)?.origin === URL.parse(page)?.origin && routeOf(address) === routeOf(page);
-  const wasThere = (addresses: readonly string[] = []) =>
-    addresses
-      .flatMap(address => normalizeObservedUrl(address) ?? [])
-      .some(address => address === page || (isAskedFor && isOfItsKind(address)));
-  if (agents.some(({ result }) => wasThere(result?.visitedUrls))) return true;
+    URL.parse(address)?.origin === URL.parse(url)?.origin && routeOf(address) === routeOf(url);
+  const isThere = (address = '') => pageKey(address) === page || (isAskedFor && isOfItsKind(address));
+  const isOpened = (before: string | undefined, pages: readonly string[]) =>
+    pages.some((address, at) => isThere(address) && !isThere(at > 0 ? pages[at - 1] : before));
   const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
-  const ids = agents.map(child => child.id);
-  return wasThere(
-    messages.flatMap(
-      ({ childAgent, url: seen }) => (childAgent && ids.includes(childAgent.id) && seen) || [],
-    ),
-  );
+  return agents.some(agent => {
+    const { result, intent, startTime } = agent;
+    const steps = messages.filter(({ childAgent }) => childAgent?.id === agent.id);
+    const uses = result?.deeds ?? steps.map(({ actionArgs }) => textOf(actionArgs?.label));
+    if (control && !hasUsed(uses, control)) return false;
+    // A phone has no addresses, and neither has an issue that only its card told of.
+    if (!page) return isAskedFor || isAbout(agent, issue);
+    const visited = result?.visitedUrls ?? [];
+    const seen = steps.flatMap(step => step.url ?? []);
+    if (control) return [...visited, ...seen].some(isThere);
+    // A page that was left open in the browser may be from before the fix.
+    const isSentThere = extractUrlLiterals(intent?.taskText).some(isThere);
+    const last = messages.findLast(step => step.childAgent && step.url && step.timestamp < startTime);
+    return (
+      isOpened(isSentThere ? undefined : last?.url, visited) ||
+      isOpened(visited[0], seen) ||
+      steps.some(step => kindOf(step.actionName ?? '') === 'navigate' && isThere(step.url))
+    );
+  });
 }

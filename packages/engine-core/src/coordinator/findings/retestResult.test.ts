@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
+import type { Answer } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
 
@@ -45,6 +46,74 @@ test.each([
   expect(chat.store.issues.get('i1')?.status).toBe(status);
   expect(findingsIn(chat)).toEqual([]);
 });
+
+const use = (label: string) => callTool('click_at', { label, intent: 'Try it', screen: 'Cart' });
+const [note, open, , done] = TESTED as [Answer, Answer, Answer, Answer];
+
+test.each([
+  ['used something else on its page', 'Nothing happens on "Pay"', [note, open, use('Help'), done], 'draft'],
+  ['only looked', 'Paying fails after two tries to pay', [note, open, use('Help'), done], 'draft'],
+  ['used it', 'Nothing happens on "Pay"', [note, open, use('Pay'), done], 'resolved'],
+  ['had its page open from before', 'The total is wrong', [note, use('Help'), done], 'draft'],
+  ['opened its page anew', 'The total is wrong', [note, open, use('Help'), done], 'resolved'],
+])('a careless judge calls a blocker gone, and the agent has %s', async (_, title, again, status) => {
+  const found = callTool('report_issue', {
+    ...{ title, description: 'As seen in the cart.', severity: 'high', category: 'logical' },
+    ...{ confidence: 0.9, reproSteps: ['Open the cart', 'Look'] },
+  });
+  let answers = [note, open, use('Pay'), found, done];
+  const chat = newCoordinator({
+    explorer: () => answers,
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say('QA_TASK_SPECIFIC')
+        : prompt.includes('known defect')
+          ? say('GONE')
+          : undefined,
+  });
+  const look = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' });
+  chat.script(look, say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  const [issue] = chat.store.issues.values();
+  // Nobody mends it in the same millisecond.
+  await pause(2);
+  answers = again;
+  chat.script(look, say('It works now.'));
+  await chat.runtime.sendMessage(chat.session, `[retest:${issue!.id}] Re-test it`);
+  expect(chat.store.messages.at(-1)?.text).toContain(status === 'resolved' ? 'Gone' : 'Nobody has looked');
+  expect(chat.store.issues.get(issue!.id)?.status).toBe(status);
+});
+
+test.each(['resolved', 'dismissed'])(
+  'an issue that was %s long ago speaks against a release again when a re-test finds it there',
+  async status => {
+    const summary = 'The total is off.';
+    const chat = newCoordinator({
+      explorer: () => [
+        ...TESTED.slice(0, 3),
+        callTool('assistant_v2_report', {
+          status: 'ok',
+          summary,
+          coverage: [{ area: 'Cart', tested: ['The total'] }],
+        }),
+      ],
+      question(prompt, tool) {
+        if (prompt.includes('known defect')) return say('STILL_THERE');
+        const [, sentence] = /\((S\d+)\) The total is off/.exec(prompt) ?? [];
+        const [, issues] = /\((I\d+)\) The total is wrong/.exec(prompt) ?? [];
+        const faults = [{ sentence, severity: 'high', issues: issues ?? '' }];
+        return tool && sentence ? callTool(tool, { faults, parts: [] }) : undefined;
+      },
+    });
+    const issue = { id: 'i1', projectId: 'p1', title, description, status, resolvedAt: 2, dismissedAt: 2 };
+    const url = 'https://shop.test/cart';
+    chat.store.issues.set('i1', { ...issue, url, createdAt: 1, reproSteps: [] } as unknown as IssueRecord);
+    chat.script(repeat, say('I have added two lamps.'));
+    await chat.runtime.sendMessage(chat.session, '[retest:i1] Re-test it');
+    expect(chat.store.messages.at(-1)?.text).toContain('open again');
+    expect([...chat.store.issues.values()]).toMatchObject([{ status: 'confirmed' }]);
+  },
+);
 
 test('an issue that one re-test has met and the next one has not is gone', async () => {
   let answers = [reportIssue, ...TESTED];

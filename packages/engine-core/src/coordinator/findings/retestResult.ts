@@ -1,7 +1,7 @@
 // A click on "Re-test issue" asks whether it is still there. The turn ends with a plain answer, whatever the model has said.
-import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isCalledRightAt, isOpen } from '../../issues/oneDefect.ts';
+import { isCalledRightAt, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isMetAgain } from '../../issues/sameIssues.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
@@ -13,9 +13,10 @@ import { childrenEnded } from '../sending/background.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
+import { controlBehind } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
 import { readOwnWords } from './ownWords.ts';
-import { knownBefore, resolveIfRetested } from './resolving.ts';
+import { decideForUser, knownBefore, resolveIfRetested } from './resolving.ts';
 import { readOutcome } from './retestOutcome.ts';
 import { fileBrokenControls, fileToldFaults } from './toldFaults.ts';
 
@@ -26,7 +27,7 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   await fileBrokenControls(runtime, session);
   const issue = await findKnownIssue(runtime, session, id);
   if (!issue || asksUser(turn)) return;
-  await fileToldBesides(runtime, session);
+  await fileToldBesides(runtime, session, id);
   const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
   const found = children.flatMap(({ result }) => result?.issues ?? []);
   const known = knownBefore(turn, await runtime.baseDeps.issuesRepo.list(session.projectId));
@@ -41,15 +42,16 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
 }
 
 /** "The total is right now, but nobody can pay": the plain answer has no room for that. */
-async function fileToldBesides(runtime: LeadAgent, session: ChatSession): Promise<void> {
+async function fileToldBesides(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
   const { turn, baseDeps } = runtime;
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const before = new Set(knownBefore(turn, stored));
-  const open = stored.filter(issue => isOpen(issue, stored));
+  // The one that was asked about may be closed. The answer tells of it.
+  const known = stored.filter(issue => isOpen(issue, stored) || issue.id === id);
   const { faults } = await readOwnWords(runtime, {
     ...{ request: '', notTested: [], leftOver: [], before: [], config: session.config },
     children: [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier),
-    issues: open.map(issue => ({
+    issues: known.map(issue => ({
       ...toReportedIssue(issue),
       ...(before.has(issue) && { carriedForward: true }),
     })),
@@ -71,26 +73,36 @@ async function judge(
   }
   switch (isMet ? 'there' : await readOutcome(runtime, issue, children)) {
     case 'there':
-      await reopen(runtime, issue);
-      return ['Still there', ''];
+      return ['Still there', (await reopen(runtime, session, issue)) ? REOPENED : ''];
     case 'gone':
     case 'not_met': {
       const resolution = await resolveIfRetested(runtime, session, issue.id, 'gone');
       if (!resolution) return ['Gone', ''];
       const { isRetested, issue: stored } = resolution;
-      return isRetested
-        ? ['Gone', RESOLVED]
-        : ['Not clear yet', `The agent has not been at ${stored.url}, where it was found.`];
+      return isRetested ? ['Gone', RESOLVED] : ['Not clear yet', tellWhatIsMissing(stored)];
     }
     default:
       return ['Not clear yet', 'The agent does not say whether it has met the issue again.'];
   }
 }
 
-/** The lead agent may have called it mended before everybody was back. */
-async function reopen({ baseDeps, turn }: LeadAgent, { id, stored }: KnownIssue): Promise<void> {
-  if (stored?.status !== 'resolved' || (stored.resolvedAt ?? 0) < turn.startedAt) return;
-  await baseDeps.issuesRepo.change(id, each => ({ ...each, status: 'confirmed', updatedAt: Date.now() }));
+function tellWhatIsMissing(issue: IssueRecord): string {
+  const control = controlBehind(issue);
+  const { url } = issue;
+  return control
+    ? `Nobody has looked: it shows when "${control}" is used${url && ` at ${url}`}, and no agent has done that.`
+    : `Nobody has looked: no agent has opened ${url || 'its page'}, where it was found.`;
 }
 
+/**
+ * The lead agent may have called it mended before everybody was back. And who has one tested that was closed long ago wants it
+ * to count if it is there.
+ */
+async function reopen(runtime: LeadAgent, session: ChatSession, { stored }: KnownIssue): Promise<boolean> {
+  if (!stored || !isSettled(stored)) return false;
+  await decideForUser(runtime, session, stored, 'confirmed');
+  return true;
+}
+
+const REOPENED = 'The issue is open again.';
 const RESOLVED = 'The issue is marked as resolved.';

@@ -17,6 +17,8 @@ export function reviseCard(
   const reported_issues = (data.reported_issues ?? [])
     .filter(issue => !isDismissed(issue))
     .map(issue => ({ ...issue, carriedForward: true }));
+  const { failing_plans: failing } = data;
+  const once_they_pass = failing && shownVerdict({ ...data, verdict: failing.once_they_pass }, isDismissed);
   const saved = Object.entries(savedPlanIdsByIndex).filter(
     ([index]) => revised[Number(index)] === data.tested_areas[Number(index)],
   );
@@ -28,6 +30,7 @@ export function reviseCard(
       tested_areas: revised,
       reported_issues,
       verdict: shownVerdict(data, isDismissed),
+      ...(once_they_pass && { failing_plans: { ...failing, once_they_pass } }),
       suggestions: claims.suggestions.length > 0 ? claims.suggestions : data.suggestions,
     },
     ...(saved.length > 0 && { savedPlanIdsByIndex: Object.fromEntries(saved) }),

@@ -13,7 +13,8 @@ import { brokenControls } from './childIssues.ts';
 import type { OwnWords } from './ownWords.ts';
 
 /** All that is missing follows from the work of its agent. */
-type Told = Pick<ReportedIssue, 'title' | 'description' | 'severity'> & Partial<ReportedIssue>;
+type Told = Pick<ReportedIssue, 'title' | 'description' | 'severity'> &
+  Partial<ReportedIssue> & { control?: string };
 
 export async function fileToldFaults(
   runtime: LeadAgent,
@@ -47,7 +48,7 @@ async function fileFor(
   runtime: LeadAgent,
   { projectId, config }: ChatSession,
   child: ChildState,
-  told: Told,
+  { control, ...told }: Told,
 ): Promise<void> {
   const { sessionId } = runtime;
   const { issuesRepo } = runtime.baseDeps;
@@ -65,6 +66,7 @@ async function fileFor(
       capturedAt: Date.now(),
       actions: [],
       ...(layout && { layout }),
+      ...(control && { used: [control] }),
       // Also of a control that an agent calls broken: there it may put what was refused as an issue.
       isUnweighed: true,
     },

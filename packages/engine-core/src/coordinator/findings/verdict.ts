@@ -12,7 +12,8 @@ import {
   STILL_OPEN,
   tellGone,
 } from '../chat/issuesInWords.ts';
-import { nameOfPlan, tellFailed, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
+import { nameOfPlan, tellFailed, tellOutdated, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
+import { UNREAD_ISSUES } from '../chat/storedIssues.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
 import { whatStoppedChild } from './notTested.ts';
@@ -23,6 +24,8 @@ interface VerdictEvidence {
   children: readonly ChildState[];
   issues: readonly PlacedIssue[];
   inOtherApps: readonly PlacedIssue[];
+  /** Of earlier tests. */
+  areIssuesUnread?: boolean;
   /** Met again, although the user has called them none. */
   dismissed: readonly FindingsIssue[];
   notTested: FindingsVerdict['not_tested'];
@@ -145,7 +148,10 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       allows: verdictOn(ofWork),
       ...listed,
     },
-    failed !== '' && { words: tellFailed(failed), allows: 'conditional_ship' },
+    failed !== '' && {
+      words: inSentences([tellFailed(failed), tellOutdated(children)]),
+      allows: 'conditional_ship',
+    },
     failingRuns.length > 0 && { words: tellStillFailing(failingRuns), allows: 'conditional_ship' },
     warned !== '' && {
       words: `Saved plans passed only with warnings: ${warned}.`,
@@ -161,6 +167,7 @@ function objectionsIn(evidence: VerdictEvidence): Objection[] {
       hasGaps &&
       missing.length === 0 && { words: 'Not everything was tested.', allows: 'conditional_ship', ...listed },
     isUnread === true && { words: UNREAD, allows: 'inconclusive' },
+    evidence.areIssuesUnread === true && { words: UNREAD_ISSUES, allows: 'conditional_ship' },
     old.length > 0 && {
       words: listIssues(STILL_OPEN, old),
       allows: 'conditional_ship',

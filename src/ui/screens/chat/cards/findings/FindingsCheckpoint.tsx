@@ -11,6 +11,7 @@ import { FindingsReport } from './FindingsReport.tsx';
 import { NextSteps } from './NextSteps.tsx';
 import { savePlan, useSavedPlans } from './savedPlans.ts';
 import { trackFindingSurfaced } from './trackFindingSurfaced.ts';
+import { useVerdictOfToday } from './useVerdictOfToday.ts';
 
 /** The findings of a test, with all that the user can make of them. */
 export function FindingsCheckpoint({ message, isLatest }: CardProps) {
@@ -18,6 +19,7 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
   const data = useMemo(() => findingsOf(message), [message]);
   const chat = useCardChat();
   const { projectId, sessionId } = chat;
+  const verdict = useVerdictOfToday(data, projectId);
   const navigate = useNavigate();
   const { stateOf, settle } = useIssueDecisions(message, 'checkpoint_card');
   const savedPlan = useSavedPlans(projectId);
@@ -43,7 +45,7 @@ export function FindingsCheckpoint({ message, isLatest }: CardProps) {
   return (
     <>
       <FindingsReport
-        data={data}
+        data={{ ...data, verdict }}
         place={message.id}
         projectId={projectId}
         isLatest={isLatest}

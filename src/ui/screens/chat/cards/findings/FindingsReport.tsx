@@ -31,7 +31,7 @@ interface FindingsReportProps {
 export function FindingsReport(props: FindingsReportProps) {
   const { data, projectId, isLatest, stateOf, planOf } = props;
   const { reported_issues: issues, tested_areas, verdict } = data;
-  const isDismissed = (issue: FindingsIssue) => stateOf(issue) === 'dismissed';
+  const isIn = (state: IssueState) => (issue: FindingsIssue) => stateOf(issue) === state;
   const next = isLatest ? issues.find(issue => !stateOf(issue)) : undefined;
   const drafts = tested_areas
     .map((area, place) => ({ area, place }))
@@ -40,7 +40,7 @@ export function FindingsReport(props: FindingsReportProps) {
     <fieldset aria-label="Findings" className={styles.report}>
       {verdict && (
         <VerdictBanner
-          verdict={shownVerdict({ ...data, verdict }, isDismissed)}
+          verdict={shownVerdict({ ...data, verdict }, isIn('dismissed'), isIn('resolved'))}
           areas={tested_areas}
           places={data.places}
         />

@@ -3,6 +3,7 @@
 import {
   type FindingsCheckpointData,
   type FindingsIssue,
+  type FindingsVerdict,
   severityOf,
   type TestedArea,
   textOf,
@@ -18,14 +19,19 @@ export interface ShownFindings extends Omit<FindingsCheckpointData, 'verdict' | 
 export function findingsOf(message: ChatMessage): ShownFindings {
   // Without any data there is nothing to draw, and the message stands there as text.
   const data = message.actionArgs!.data as Partial<FindingsCheckpointData>;
-  const { verdict } = data;
+  const { ids, once_they_pass } = data.failing_plans ?? {};
+  const later = verdictOf(once_they_pass);
   return {
     ...data,
-    verdict: isRecord(verdict) ? { ...verdict, not_tested: recordsOf(verdict.not_tested) } : undefined,
+    verdict: verdictOf(data.verdict),
+    failing_plans: Array.isArray(ids) && later ? { ids, once_they_pass: later } : undefined,
     tested_areas: recordsOf<TestedArea>(data.tested_areas).map(areaOf),
     reported_issues: issuesOf(message, data.reported_issues),
   };
 }
+
+const verdictOf = (verdict: FindingsVerdict | undefined): FindingsVerdict | undefined =>
+  isRecord(verdict) ? { ...verdict, not_tested: recordsOf(verdict.not_tested) } : undefined;
 
 /** An issue without an id is named by its place, so that what the user decides on it can be kept. */
 export const issuesOf = ({ id: messageId }: ChatMessage, issues: unknown): FindingsIssue[] =>

@@ -12,6 +12,7 @@ import {
   listedProjectsAtom,
   loadIssuesAction,
   resolvedIssuesAtom,
+  storeRun,
   testPlansAtom,
   updateIssueStatus,
 } from '@zorvanta/platform';
@@ -19,6 +20,7 @@ import type { IssueStatus } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { sampleRun } from '../../../design/sampleRuns.ts';
 import { createProject, openChatPage } from '../../chatStage.fixture.tsx';
 
 let projectId: string;
@@ -110,6 +112,7 @@ test('what the user decides in another chat, which has met the same defects, cou
   expect(row(TOTAL).getByRole('button', { name: 'Undo' }).elements()).toEqual([]);
   await decide(TOTAL, 'resolved');
   await expect.element(row(TOTAL).getByText('Resolved')).toBeVisible();
+  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
 });
 
 test('what a colleague has resolved and agents meet again is news, though this window still lists it', async () => {
@@ -255,4 +258,39 @@ test('a card higher than the window opens at its verdict, and stays where the us
   // The same defect stands above and below it as well, and there a line is enough from now on.
   await expect.poll(() => card.getByText('Saved').elements().length).toBeGreaterThan(1);
   expect(placeOf(card.getByRole('button', { name: 'Undo' }).element())).toBeCloseTo(place, 0);
+});
+
+test('a card that only a failing plan has held back says so until the plan passes, or is gone', async () => {
+  const plan = { id: `${projectId}-checkout`, projectId, title: 'Checkout', steps: [] };
+  await getPlatform().data.testPlans.upsert({ ...plan, createdAt: 1, updatedAt: 1 });
+  const { card } = await openFindings('clean');
+  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  const run = (id: string, status: 'passed' | 'failed') => {
+    const place = 'https://shop.test';
+    return sampleRun({
+      id: `${projectId}-${id}`,
+      testPlanId: plan.id,
+      projectId,
+      status,
+      place,
+      createdAt: Date.now(),
+    });
+  };
+  await storeRun(run('first', 'failed'));
+  const messages = await chatRepo.listMessages(sessionId!);
+  const message = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
+  await decide<FindingsMessageArgs>(message, ({ data, ...args }) => {
+    const verdict = { ...data.verdict, recommendation: 'conditional_ship' as const };
+    const failing_plans = { ids: [plan.id], once_they_pass: data.verdict };
+    return { ...args, data: { ...data, verdict, failing_plans } };
+  });
+  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+  await storeRun({ ...run('staging', 'passed'), place: 'https://staging.shop.test' });
+  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+  await storeRun(run('second', 'passed'));
+  await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
+  await storeRun(run('third', 'failed'));
+  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+  appStore.set(testPlansAtom, all => ({ ...all, [projectId]: [] }));
+  await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
 });

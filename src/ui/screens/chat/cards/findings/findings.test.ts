@@ -82,6 +82,23 @@ describe('a verdict after one of two issues was dismissed', () => {
     });
   });
 
+  test.each([
+    ['the severe one', ['i1'], 'An issue was found: Typo. Resolved since: The total is wrong.'],
+    [
+      'both',
+      ['i1', 'i2'],
+      'Resolved since: The total is wrong (and 1 more). The rest was tested before that.',
+    ],
+  ])('needs attention once %s was resolved, as nobody has tested the app since', (_, resolved, rationale) => {
+    const data = findings('do_not_ship', { reported_issues: [issue(), typo] });
+    const shown = shownVerdict(
+      data,
+      () => false,
+      ({ id }) => resolved.includes(id),
+    );
+    expect(shown).toMatchObject({ recommendation: 'conditional_ship', rationale });
+  });
+
   test('is the same as long as none was', () => {
     const data = findings('do_not_ship');
     expect(shownVerdict(data, () => false)).toBe(data.verdict);

@@ -43,7 +43,8 @@ export function isQuestionAnswered(question: Question, answer: QuestionAnswer): 
 /** All answers in one message. */
 export function formatQuestionAnswers(questions: readonly Question[], answers: Answers): string {
   const lines = questions.flatMap((question, place) => [
-    `Q${place + 1}. ${question.text}`,
+    // In a line of its own, so that no question can pass for an answer.
+    `Q${place + 1}. ${question.text.replace(/\s+/g, ' ')}`,
     `  ${describeAnswer(question, answers[question.id])}`,
   ]);
   return ['Answers to your questions:', ...lines].join('\n');
