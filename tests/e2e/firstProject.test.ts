@@ -46,7 +46,8 @@ test('an address becomes a project with its chat, by keyboard alone, and is ther
   await keyboard.type('Buy a lamp');
   await keyboard.press('Control+Enter');
 
-  await first.page.getByRole('button', { name: 'Explore example' }).waitFor();
+  // The task gives the chat its name when it is sent, for which there is no key yet.
+  await first.page.getByTestId('sidebar-chat-item').filter({ hasText: 'New chat' }).waitFor();
   await first.page.getByText('Buy a lamp').waitFor();
   expect(await accessibilityFaults(first.page)).toEqual([]);
   await first.page.close();
@@ -54,5 +55,6 @@ test('an address becomes a project with its chat, by keyboard alone, and is ther
 
   const second = await openApplication(userData);
   await second.page.getByRole('link', { name: 'example' }).click();
-  await second.page.getByRole('button', { name: 'Explore example' }).waitFor();
+  await second.page.getByTestId('sidebar-chat-item').filter({ hasText: 'New chat' }).click();
+  await second.page.getByText('Buy a lamp').waitFor();
 });

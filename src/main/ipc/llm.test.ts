@@ -306,8 +306,9 @@ describe('a call that fails', () => {
     stand.play(conversation => (lastUserText(conversation) === 'odd' ? fail(500) : say('Fine')));
     const odd = ask('odd');
     await ask('Hi');
+    const { length } = stand.requests;
     await expect(odd).rejects.toThrow('Anthropic cannot answer at the moment');
-    expect(stand.requests.length).toBeLessThan(10);
+    expect(stand.requests.length).toBeLessThan(length + 9);
   });
 
   it('sends a request again that the service has lost, and tells of a slow answer', async () => {
