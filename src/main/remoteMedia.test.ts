@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { type RunningService, startStandService } from '../../tests/stand/service/index.ts';
+import { fetchRemoteCopy } from './attachmentStorage/remoteCopies.ts';
 import { ImageStorageService } from './imageStorage/imageStorageService.ts';
 import { createImageStorageHandlers } from './ipc/imageStorage.ts';
 import { createVideoHandlers } from './ipc/video.ts';
@@ -96,6 +97,16 @@ it.each([
 ])('a shared record cannot make this machine ask %s', async (_what, address) => {
   await expect(fetchPicture(address())).rejects.toThrow('cannot be used');
   expect(askedElsewhere).toEqual([]);
+});
+
+it.each([
+  '/api/sync/entities/projects',
+  '/%61pi//sync/entities/projects',
+  '/api/attachments/../users/me',
+  '/api/attachments/..%2fusers/me',
+])('no plan of somebody else gets the user’s own records for a file: %s', async path => {
+  await expect(fetchRemoteCopy(service.url + path, 'rooms.json', account)).rejects.toThrow('cannot be used');
+  expect(service.requests).toEqual([]);
 });
 
 it.each([

@@ -39,6 +39,13 @@ export const FILE: MediaKind = {
   patienceMs: 5 * 60_000,
 };
 
+/**
+ * Where the service answers the application, in the user's name and with the user's own records. Any answer would pass for a
+ * file, and an agent hands those to the app under test.
+ */
+const isForApplication = ({ pathname }: URL): boolean =>
+  /^\/+api\/+(?!attachments\/|projects\/[^/]+\/files\/)|\/\.\.\//i.test(decodeURIComponent(pathname));
+
 const MOST_REDIRECTS = 3;
 
 /** Fails when nothing answers, and when the answer is something else. */
@@ -58,6 +65,7 @@ export async function fetchRemoteMedia(
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
     if (!service || !url) break;
     const isService = url.origin === service.origin;
+    if (isService && kind === FILE && isForApplication(url)) break;
     if (!isService && !(isFromService && allowed.includes(url.protocol)) && !(await isPublic(url))) break;
     isFromService = isService;
     // Each place is looked at anew: the service may lead to a store elsewhere, where the user's token has no business.

@@ -141,6 +141,26 @@ test('an agent signs in with a stored credential that nobody gets to see, and th
   expect(await dispatch('browser-profile:get', [{ projectId: 'shop' }])).toBe(null);
 });
 
+test('a page that shows a stored password is read without it, though nobody has typed it there', async () => {
+  const accounts = { Eva: 'Kettle&7', tester: 'test123', PIN: '123456', 'demo-user': 'demo-user' };
+  for (const [name, secret] of Object.entries(accounts))
+    await secrets.upsertProjectCredential({ projectId: 'profile', name, secret });
+  const page = `<title>Kettle&amp;7</title><p>demo-user, your password is Kettle&amp;7.</p><p>A test123 of order 123456</p>
+    <a href="/login?pw=Kettle%267">Share</a><button onclick="console.error('Kettle&amp;7')">Log</button>`;
+  const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(page));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const act = agentOf('profile', { projectId: 'profile', initialUrl: url });
+  const shown = await act('navigate', { url });
+  const logged = await act('click_at', { ref: refOf(shown, 'button "Log"') });
+  server.close();
+  expect(shown.aiSnapshot).toMatch(
+    /demo-user, your password is \(the stored password.*A test123 of order 123456/s,
+  );
+  expect(JSON.stringify([shown, logged])).not.toMatch(/Kettle/);
+});
+
 test('the window gets each frame of a session once, until it stops looking or the session ends', async () => {
   const act = agentOf('filmed');
   await act('navigate', { url: `${site.url}/obstacles/toast` });

@@ -36,7 +36,7 @@ export function createVideoHandlers(
   }
 
   return {
-    'video:save': request => handleVideoSave(request, dialog),
+    'video:save': request => handleVideoSave(request, dialog, account),
     'video-storage:save': save,
     async 'video-storage:get'({ url, ...turn }, signal) {
       const stored = await storage.getVideo(turn);

@@ -3,6 +3,7 @@ import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { VideoSaveRequest, VideoSaveResult } from '@zorvanta/shared/records';
 import { whenFree } from '../busyFiles.ts';
+import { fetchRemoteMedia, RECORDING, type ServiceAccount } from '../remoteMedia.ts';
 
 export interface SaveDialog {
   /** The path that the user chose; nothing when they cancelled. */
@@ -13,6 +14,7 @@ export interface SaveDialog {
 export async function handleVideoSave(
   request: VideoSaveRequest,
   dialog: SaveDialog,
+  account: ServiceAccount,
   environment = process.env,
 ): Promise<VideoSaveResult> {
   try {
@@ -21,7 +23,7 @@ export async function handleVideoSave(
     const testFolder = environment.ZORVANTA_TEST_VIDEO_PATH;
     const target = testFolder ? join(testFolder, name) : await dialog.chooseSavePath(name);
     if (!target) return { ok: false, canceled: true };
-    await writeWhole(target, request);
+    await writeWhole(target, request, account);
     return { ok: true, savedPath: target };
   } catch (error) {
     return { ok: false, error: error instanceof Error ? error.message : String(error) };
@@ -29,10 +31,10 @@ export async function handleVideoSave(
 }
 
 /** The user may have chosen a file that exists, which must survive a download that breaks off. */
-async function writeWhole(target: string, request: VideoSaveRequest): Promise<void> {
+async function writeWhole(target: string, request: VideoSaveRequest, account: ServiceAccount): Promise<void> {
   const unfinished = join(dirname(target), `.${randomUUID()}.part`);
   try {
-    await write(unfinished, request);
+    await write(unfinished, request, account);
     await whenFree(() => rename(unfinished, target));
   } catch (error) {
     await whenFree(() => rm(unfinished, { force: true }));
@@ -40,10 +42,8 @@ async function writeWhole(target: string, request: VideoSaveRequest): Promise<vo
   }
 }
 
-async function write(path: string, request: VideoSaveRequest): Promise<void> {
+async function write(path: string, request: VideoSaveRequest, account: ServiceAccount): Promise<void> {
   if (request.kind === 'buffer') return writeFile(path, request.buffer);
   if (request.kind === 'localPath') return copyFile(request.localPath, path);
-  const response = await fetch(request.url);
-  if (!response.ok || !response.body) throw new Error(`upstream ${response.status}`);
-  return writeFile(path, response.body);
+  return writeFile(path, await fetchRemoteMedia(RECORDING, request.url, account));
 }

@@ -97,7 +97,10 @@ export interface UserPlaces {
   hosts: string[];
   /** Whatever follows the beginning of a path in its line, and the names of files without one. */
   files: string[];
-  /** Where the user's stored secrets may go, the app itself included. Absent: into the app, whoever has named its address. */
+  /**
+   * Where the user's stored secrets may go, the app itself included, and the logins of phone apps by the links that lead there.
+   * Absent: into the app, whoever has named its address.
+   */
   secretHosts?: string[];
   /** Where the user's own words enter apps. Any other page may lead elsewhere. Absent: wherever the session starts. */
   entrances?: string[];

@@ -86,7 +86,7 @@ export interface ChildState extends ChildInfo {
   isEarlier?: true;
 }
 
-export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary'> {
+export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary' | 'dismissedCauses'> {
   /** Where it began. */
   startUrl?: string;
   /** What its whole record says of the app: the status alone would hide warnings. Older ones have none. */

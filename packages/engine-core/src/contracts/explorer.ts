@@ -7,6 +7,8 @@ import type { TesterDeps } from './runtime.ts';
 import type { AppMapRepo, JournalRepo, ProjectsRepo } from './services.ts';
 
 export interface ExplorerDeps extends TesterDeps {
+  /** Whether the project keeps an account, known by its name, for another app than the one under test. */
+  isForeignAccount?(name: string): boolean;
   /** Sent out by another agent, which reviews its issues and speaks to the user in its place. */
   isChildAgent?: boolean;
   /** Absent: all that the user has written. */
@@ -15,6 +17,8 @@ export interface ExplorerDeps extends TesterDeps {
   isDiscoveryRun?: boolean;
   /** Another agent has left its browser or phone to this one, so no address is opened when the work begins. */
   takesOverPage?: boolean;
+  /** Other agents have worked in its browser, on other things. */
+  isBrowserUsed?: boolean;
   /** Where the work begins, or a text that names it first. Without it that is the task. */
   startUrl?: string;
   /** Without it the project has no name, and the user gets no notification. */
@@ -32,6 +36,10 @@ export interface PlanRequest {
   texts: readonly string[];
   /** What those others are about. */
   others?: readonly string[];
+  /** By the user in this chat, all of it: a limit may be older than what is asked for now. */
+  said?: string;
+  /** What was reported as wrong. */
+  defects?: readonly string[];
   /** Where plans run that name no place. */
   projectUrl?: string;
 }

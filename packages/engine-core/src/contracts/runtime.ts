@@ -48,6 +48,8 @@ export interface BaseDeps {
   spawnedByCoordinator?: boolean;
   /** Asked while the agent works: what the user has written to others since. */
   takeLaterWords?: () => string | undefined;
+  /** Before each action: the user may just have written that it must not happen. Throws when the work is over for that. */
+  untilHeard?: () => PromiseLike<unknown>;
   computerUseService?: IComputerUseService;
   /** Mobile sessions need the browser service too. */
   mobileMcpService?: IMobileMcpService;

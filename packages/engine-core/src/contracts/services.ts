@@ -61,8 +61,11 @@ export interface VerifiedMemoryProof {
 }
 
 export interface IssuesRepo {
-  /** Empty when the store cannot be read. */
-  list(projectId: string, filter?: { status?: IssueStatus | IssueStatus[] }): Promise<IssueRecord[]>;
+  /** Empty when the store cannot be read; with `mustBeRead` it fails then. */
+  list(
+    projectId: string,
+    options?: { status?: IssueStatus | IssueStatus[]; mustBeRead?: boolean },
+  ): Promise<IssueRecord[]>;
   upsert(issue: IssueRecord): Promise<void>;
   /** Changes an issue as it is stored at this moment: the user may be deciding on it. Null when it is gone. */
   change?(id: string, edit: (stored: IssueRecord) => IssueRecord): Promise<IssueRecord | null>;

@@ -201,6 +201,8 @@ test("a focused task goes to one agent in the user's words, with what a small mo
   ]);
   // What it wants, its name and how to approach it: the user waits once.
   expect(most).toBe(3);
+  // Providers take fewer at a time, and everything waits for this one.
+  expect(JSON.stringify(chat.requests[0]?.prompt)).toContain('exactly one token');
   // "Save that as a plan" needs more than the card's title.
   const told = JSON.stringify(chat.store.session.conversationTrace?.slice(1));
   expect(told).toMatch(/CHILD_RESULT child-1 completed.*The cart works.*The user sees these findings/);

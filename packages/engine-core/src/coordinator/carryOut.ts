@@ -23,6 +23,7 @@ import {
 import { emitFocusedFindings } from './findings/focusedFindings.ts';
 import { noteTask } from './findings/journal.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
+import { findForeignAccounts } from './hearing/foreignAccounts.ts';
 import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
 import { seenAsOfOffer } from './hearing/offeredTests.ts';
@@ -60,11 +61,15 @@ export async function workOnMessage(
   session: ChatSession,
   request: UserRequest,
 ): Promise<void> {
-  const message = { ...request, runtime, turn, session };
-  const described = describeAhead(message);
+  let described: DirectTask | undefined;
+  const message: Incoming = { ...request, runtime, turn, session };
+  message.whileRead = () => {
+    described ??= describeAhead(message);
+  };
   const wish = await understand(message);
   if (!wish) return;
   runtime.chat.turnIndex += 1;
+  if (wish.kind !== 'answer') await findForeignAccounts(message);
   await tellModel(message, wish);
   await noteTask(runtime, session);
   try {
@@ -77,6 +82,7 @@ export async function workOnMessage(
   await saveWantedPlans(runtime, session);
   // Who writes on while the proposals are still being written wants something new.
   runtime.chat.isRequestOpen = false;
+  turn.isConcluded = true;
   await concludeTurn(runtime, session);
 }
 

@@ -3,6 +3,7 @@ import type { JudgedAccount, TypedAccount } from '../accounts/typedAccounts.ts';
 import type { ScopeCheckpointData } from '../contracts/checkpoints.ts';
 import type { ResumableWaitPause, UnfinishedWork } from '../contracts/coordinator.ts';
 import { createMemoryWritebackState } from '../memory/memoryWriteGate.ts';
+import type { Said } from './turn.ts';
 
 /** A message of the user, which stands in the chat already. */
 export interface UserRequest {
@@ -29,6 +30,12 @@ export interface JudgedMessage {
   telling?: Promise<void>;
 }
 
+export interface HeldAccount {
+  secret: string;
+  /** Others may have written it: what the user stores under that name is right. */
+  isOfFile: boolean;
+}
+
 /** What a child has found out about the places that it was sent to. */
 export interface LedgerFact extends RevealedFact {
   childLabel: string;
@@ -41,7 +48,7 @@ export class ChatState {
   /** So many of the newest messages tell enough of the chat, which may have thousands. */
   messagesToRead = 100;
   /** All that the user has written before the latest turn. */
-  userMessages: readonly ChatMessage[] | undefined;
+  userMessages: readonly (ChatMessage & Said)[] | undefined;
   /** Number of this agent's latest child. */
   childCounter = 0;
   /** The highest number of a child that the chat had before this agent was there. */
@@ -81,7 +88,9 @@ export class ChatState {
   /** Messages whose account is not stored yet, or could not be. The next turn tries again. */
   readonly unstoredAccounts = new Set<string>();
   /** Their passwords by name. Until they are stored, agents get them from here. */
-  readonly heldAccounts = new Map<string, string>();
+  readonly heldAccounts = new Map<string, HeldAccount>();
+  /** Names of accounts for other apps than the one under test. Known as long as what was `asked` is the same. */
+  foreignAccounts: { asked: string; names: ReadonlySet<string> } | undefined;
   /** What the server asks for before it shows any page. It gets it as soon as it is clear where the app is. */
   serverSignIn: Pick<TypedAccount, 'login' | 'secret'> | undefined;
 

@@ -61,6 +61,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     this.patience = patience;
     Object.assign(this.baseDeps, withHeldAccounts(this.baseDeps, this.chat.heldAccounts));
     Object.assign(this.baseDeps, withNamedSecrets(this, this.baseDeps));
+    this.baseDeps.isForeignAccount = name => this.chat.foreignAccounts?.names.has(name) === true;
     Object.assign(this.turn, { isOver: true }).end();
     // It is itself the supervisor of its children.
     this.supervisorEnabled = false;

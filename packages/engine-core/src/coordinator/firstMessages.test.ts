@@ -286,7 +286,7 @@ test('a limit in the reply to one agent is heard by those who are at work', asyn
       if (name !== 'explorer' || !asked) return;
       await expect.poll(() => reply !== undefined || chat.runtime.turn.isPaused).toBe(true);
       reply ??= chat.runtime.sendMessage(chat.session, 'The red one, but never really pay');
-      await expect.poll(() => chat.runtime.turn.userTexts.join()).toContain('never really pay');
+      await expect.poll(() => JSON.stringify(chat.runtime.turn.userTexts)).toContain('never really pay');
     },
   });
   let reply: Promise<void> | undefined;
@@ -605,15 +605,15 @@ test('"same as yesterday" is tested where it was, with its files, and what was f
   const staging = 'https://staging.kite-shop.com';
   const config = { ...chat.session.config, initialUrl: staging, replacedUrl: SHOP };
   const { content: _, ...file } = list;
-  const unfinishedWork = { children: [], attachments: [file] };
+  const repliesTo = 'Shall I send mails?';
+  const unfinishedWork = { children: [], attachments: [file], asked: [{ text: 'no', at: 1, repliesTo }] };
   chat.store.sessions.set('of yesterday', { ...chat.session, id: 'of yesterday', config, unfinishedWork });
   for (const text of ['Same as yesterday, on the phone', 'And the checkout']) {
     chat.requests.length = 0;
     chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: 'Test it' }), say('Done.'));
     await chat.runtime.sendMessage(chat.session, text);
     const agent = chat.requests.find(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
-    expect(JSON.stringify(agent?.prompt)).toContain(goal);
-    expect(JSON.stringify(agent?.prompt)).toContain('99 lamps');
+    for (const words of [goal, repliesTo, '99 lamps']) expect(JSON.stringify(agent?.prompt)).toContain(words);
   }
   expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
 });

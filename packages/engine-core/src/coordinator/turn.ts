@@ -13,6 +13,12 @@ import type { AskedFor, ChildState, ResumableWaitPause } from '../contracts/coor
 import type { CoverageEntry, ReportedIssue } from '../contracts/explorer.ts';
 import { ChildWork } from './childWork.ts';
 
+export interface Said {
+  text: string;
+  /** "No" forbids something only together with "Shall I place the order?" */
+  repliesTo?: string;
+}
+
 /** What a child's end tells the model, until the conversation takes it in. */
 export interface PendingChildResult {
   childId: string;
@@ -78,7 +84,11 @@ export class CoordinatorTurn {
   /** The newest part of the chat before that message, without page outlines and typed passwords. Read once a turn. */
   messages: readonly ChatMessage[] = [];
   /** All that the user has written, from the chat's beginning, without typed passwords. */
-  userTexts: readonly string[] = [];
+  userTexts: readonly Said[] = [];
+  /** What the user wants heeded in all tests of the project. */
+  notes: readonly string[] = [];
+  /** Until somebody knows whether the user's newest message lets the agents at work go on. Otherwise the turn ends. */
+  beingRead: Promise<void> | undefined;
   /** Made fit for the turn at the first need. */
   conversation: Promise<void> | undefined;
 
@@ -109,6 +119,8 @@ export class CoordinatorTurn {
   readonly gone = new Set<string>();
   /** A findings card or an "Agent Blocked" card stands in the chat. */
   findingsPresented = false;
+  /** The user has read what came of it all. Proposals may still be on their way, and nobody waits for them. */
+  isConcluded = false;
   /** The model has presented findings although nobody had tested anything. */
   hasClaimedTests = false;
   /** The message wants saved plans to be run. */

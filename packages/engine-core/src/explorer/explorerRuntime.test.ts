@@ -249,6 +249,6 @@ test.each([
     Object.assign(explorer.baseDeps.computerUseService!, { getProjectProfile });
     script(observation, visit, pay, report);
     await explorer.sendMessage(session, 'Test the cart of https://shop.test/');
-    expect(JSON.stringify(requests[0]?.prompt).includes('cookies of an earlier test')).toBe(isTold);
+    expect(JSON.stringify(requests[0]?.prompt).includes('Other tests have used your browser')).toBe(isTold);
   },
 );

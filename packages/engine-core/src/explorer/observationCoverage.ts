@@ -6,6 +6,8 @@ import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts
 import type { DraftTestCase } from '../contracts/explorer.ts';
 import type { ToolCallContext } from '../contracts/loop.ts';
 import { resolveTokens } from '../ground/textTokens.ts';
+import type { UserProvenanceCorpus } from '../plans/userTexts.ts';
+import { proseContainsCandidate } from '../plans/verbatimText.ts';
 import { compareAmounts } from '../reading/money.ts';
 import { numbersIn } from '../reading/numbers.ts';
 import { mentions, unifyQuotes } from '../reading/words.ts';
@@ -13,6 +15,29 @@ import { normalizeObservationCoverageText } from './text.ts';
 import type { Explorer, LoggedObservation } from './types.ts';
 
 type ObservingRuntime = Pick<Explorer, 'turn'>;
+
+/** Without the voucher that the user has named, "Enter the voucher" is a riddle to the next run. */
+export function findLostValues(
+  { baseDeps: { planRequest }, typedValues }: Pick<Explorer, 'baseDeps' | 'typedValues'>,
+  { steps }: Pick<DraftTestCase, 'steps'>,
+  { corpus, files }: Pick<UserProvenanceCorpus, 'corpus' | 'files'>,
+): MissingObservation[] {
+  const written = steps.flatMap(textsOfStep).join('\n');
+  const asked = planRequest ? [...planRequest.texts, ...(planRequest.texts.length > 0 ? files : [])] : corpus;
+  return (
+    typedValues
+      .getCapturedTypedValues()
+      .filter(
+        value =>
+          // A single letter or digit stands in any text.
+          value.trim().length > 1 &&
+          asked.some(text => proseContainsCandidate(text, value)) &&
+          !holds(written, value),
+      )
+      // Perhaps by chance: testers enter "test", and users write it for something else.
+      .map(value => ({ fact: `You have entered "${value}", as the user has written it`, oneOf: [value] }))
+  );
+}
 
 /** Of this agent alone: agents that share a chat look at other areas, which are in other plans. */
 export const extractLoggedObservations = ({ turn }: ObservingRuntime): LoggedObservation[] =>

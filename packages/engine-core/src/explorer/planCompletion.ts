@@ -47,20 +47,36 @@ export const askForUserChecks: ReportGate = async (runtime, report) => {
     meter: runtime.sessionAuxMeter(),
     abortSignal: runtime.runAbortSignal,
   };
-  const owed = await findOwedChecks(runtime, draft.steps, { ...planRequest, texts }, asker);
-  turn.hasReadUserChecks = owed !== undefined;
-  turn.hasUserChecks = !owed?.length;
-  if (!owed?.length) return undefined;
+  const defects = turn.reportedIssues.map(({ title, description }) => `${title}: ${description}`);
+  const reading = await findOwedChecks(runtime, draft.steps, { ...planRequest, texts, defects }, asker);
+  const { owed = [], faulty = [], forbidden = [] } = reading ?? {};
+  turn.hasReadUserChecks = reading !== undefined;
+  turn.hasUserChecks = owed.length + faulty.length + forbidden.length === 0;
+  if (turn.hasUserChecks) return undefined;
   // A warning such as "do not rely on the toast" is nothing to look at.
   const checks = owed.flatMap(({ type, text }) => (type === 'verify' ? `"${text}"` : []));
-  if (checks.length === 0 || turn.hasReturnedChecks || !claimsCompletion(report)) {
+  if (
+    checks.length + faulty.length + forbidden.length === 0 ||
+    turn.hasReturnedChecks ||
+    !claimsCompletion(report)
+  ) {
     report.draft = { ...draft, steps: [...draft.steps, ...owed] };
     return undefined;
   }
   turn.hasReturnedChecks = true;
+  const expected = faulty.flatMap(({ criteria = [] }) => criteria.map(({ check }) => `"${check}"`));
+  const instructions = [
+    checks.length > 0 &&
+      `The user also wants to know this, and your plan does not check it: ${checks.join(', ')}. Look at it in the app, unless that takes something that the user forbids, and give it a verify step at the place where it shows. File what is wrong with report_issue.`,
+    expected.length > 0 &&
+      `Your plan expects what you have reported as a defect: ${expected.join(', ')}. It would pass the broken app, and fail the mended one: expect what is right.`,
+    forbidden.length > 0 &&
+      `Your plan would do what the user forbids, in every run: ${forbidden.map(({ text }) => `"${text}"`).join(', ')}. End it before that, and check there what shows by then.`,
+    'Then send the report again.',
+  ];
   return answer({
-    status: 'user_checks_missing',
-    instruction: `The user also wants to know this, and your plan does not check it: ${checks.join(', ')}. Look at it in the app, unless that takes something that the user forbids, and give it a verify step at the place where it shows. File what is wrong with report_issue. Then send the report again.`,
+    status: checks.length > 0 ? 'user_checks_missing' : 'plan_unfit',
+    instruction: instructions.filter(Boolean).join(' '),
   });
 };
 

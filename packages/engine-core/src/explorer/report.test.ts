@@ -154,6 +154,45 @@ test.each([
   expect(runtime.turn.lastResult?.draftTestCase?.steps.at(-1)).toMatchObject({ type: 'verify', criteria });
 });
 
+test.each([
+  ['expects a reported defect', { faulty: [1, 3] }, '"The total is 15"'],
+  ['does what the user forbids', { forbidden: [2, 3] }, `"${plan[1]!.text}"`],
+])('a plan that %s is sent back', async (_how, found, named) => {
+  const asked: string[] = [];
+  const model = fakeModel(async ({ prompt }) => {
+    asked.push(JSON.stringify(prompt));
+    return modelAnswer(callTool('return_answer', { missing: [], ...(asked.length === 1 && found) }));
+  });
+  const planRequest = { texts: ['Is the total right?'], said: 'Add nothing\n\nIs the total right?' };
+  const { runtime, call } = newExplorer({ deps: { model, planRequest } });
+  const defect = { title: 'Wrong total', description: 'It says 15, and 12 is right.' };
+  runtime.turn.reportedIssues.push(defect as never);
+  const criteria = [{ check: 'The total is 15', strict: true }];
+  const args = report(withSteps(...plan.slice(0, 2), { type: 'verify', text: 'Look', criteria }));
+  const { response, done } = await call('assistant_v2_report', args);
+  expect([done, response.status]).toEqual([undefined, 'plan_unfit']);
+  expect(response.instruction).toContain(`: ${named}.`);
+  for (const words of [defect.description, 'Add nothing']) expect(asked[0]).toContain(words);
+  expect((await call('assistant_v2_report', args)).done).toBe(true);
+});
+
+test.each([
+  ['Apply SPRING5 and look at the total', 'Enter the voucher', false],
+  ['Apply SPRING5 and look at the total', 'Enter "spring5"', true],
+  ['Apply any voucher', 'Enter the voucher', true],
+  // It stands in the name of something else.
+  ['Apply MYSPRING55', 'Enter the voucher', true],
+])('asked to "%s", a plan with "%s" is whole: %s', async (text, step, isWhole) => {
+  const { runtime, call } = newExplorer({ deps: { planRequest: { texts: [text] } } });
+  vi.spyOn(runtime.typedValues, 'getCapturedTypedValues').mockReturnValue(['SPRING5', '1']);
+  const args = report(withSteps(...plan, { type: 'action', text: step }));
+  const { done, response } = await call('assistant_v2_report', args);
+  expect([done, JSON.stringify(response).includes('SPRING5')]).toEqual(
+    isWhole ? [true, false] : [undefined, true],
+  );
+  expect((await call('assistant_v2_report', args)).done).toBe(true);
+});
+
 test('of a report that comes back only what changes is sent again', async () => {
   const { runtime, call } = newExplorer();
   const observations = [{ fact: 'The total is "$13.50"', purpose: 'include_in_plan' }];

@@ -20,7 +20,7 @@ import { isFunctionResponsePart } from '../trace/parts.ts';
 import { endTurnWithQuestion, finalizeAskUser } from './askUser.ts';
 import { extractDiscoveredAreasFromTrace } from './discoveredAreas.ts';
 import { withSavableSteps } from './draftSanitizing.ts';
-import { findMissingPlanObservations } from './observationCoverage.ts';
+import { findLostValues, findMissingPlanObservations } from './observationCoverage.ts';
 import { claimsCompletion, type ExplorerReport } from './reportArguments.ts';
 import { partialFindings } from './result.ts';
 import type { Explorer } from './types.ts';
@@ -190,8 +190,12 @@ function describePlanFaults({
   return undefined;
 }
 
-export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
-  const missing = draft?.steps.length ? findMissingPlanObservations(runtime, context, draft) : [];
+export const requireNotedFacts: ReportGate = (runtime, { draft, context, userTexts }) => {
+  if (!draft?.steps.length) return undefined;
+  const missing = [
+    ...(userTexts ? findLostValues(runtime, draft, userTexts) : []),
+    ...findMissingPlanObservations(runtime, context, draft),
+  ];
   if (missing.length === 0) return undefined;
   const { turn } = runtime;
   if (turn._observationCoverageRejections >= MAX_OBSERVATION_COVERAGE_REJECTIONS) {
@@ -204,7 +208,7 @@ export const requireNotedFacts: ReportGate = (runtime, { draft, context }) => {
     status: 'observation_coverage_missing',
     missing,
     instruction:
-      'Your plan has nothing of these facts, which you noted for it. Where a later run needs one, enter or check it there, with one of the values under "oneOf". Leave out what held for this run alone, and what is wrong in the app. Then call assistant_v2_report again.',
+      'Your plan has nothing of these facts, which the user gave or you noted for it. Where a later run needs one, enter or check it there, with one of the values under "oneOf". Leave out what held for this run alone, and what is wrong in the app. Then call assistant_v2_report again.',
   });
 };
 

@@ -225,6 +225,7 @@ test('what is the same in every session comes first, and is kept by the provider
   expect(rich.system.slice(shared.length)).toContain(`═══ PROJECT MEMORY ═══
 - Credential "admin": sign in as "ann@shop.test", and enter its secret with type_project_credential_at
 - Credential "bob": sign in as "bob", and enter its secret with type_project_credential_at
+What a note forbids holds at the address that it names, or else everywhere, until the user takes it back. The latest stands first.
 **General**:
 - Prices are in euros
 

@@ -66,7 +66,8 @@ export async function runTurn(
 
   const isFirstMessage = await openConversation(runtime, session, mode, context);
   const beginsAnew = isFirstMessage && !runtime.baseDeps.takesOverPage;
-  const leftovers = beginsAnew && context.isSeeded && !mode.isMobile ? LEFT_BY_OTHERS : '';
+  const isUsed = runtime.baseDeps.isBrowserUsed || (context.isSeeded && !mode.isMobile);
+  const leftovers = beginsAnew && isUsed ? LEFT_BY_OTHERS : '';
   const request: StartRequest = {
     opening: `User request:\n${redactPII(text)}\n${leftovers}`,
     sourceText: runtime.baseDeps.startUrl ?? text,
@@ -110,7 +111,7 @@ export async function runTurn(
 }
 
 const LEFT_BY_OTHERS = `
-Your browser begins with the cookies of an earlier test, perhaps signed in. What that test has done may still show, such as things in a cart: that is no defect. The plan in your report begins in an empty browser.
+Other tests have used your browser before. What they did may still show, such as a sign-in or things in a cart: that is no defect, and no result of yours. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser.
 `;
 
 const readMode = (session: ChatSession): TurnMode => ({

@@ -56,7 +56,7 @@ const picture = { question: 'What is there?', images: [PIXEL] };
 const lead = (model: LanguageModel) =>
   ({
     ...{ model, chat: {}, log() {}, sessionAuxMeter: () => undefined },
-    turn: { signal: new AbortController().signal, messages: [], attachments: [] },
+    turn: { signal: new AbortController().signal, messages: [], attachments: [], notes: [] },
   }) as unknown as LeadAgent;
 const message = {
   ...{ text: 'Thanks!', messages: [], targetUrl: 'https://shop.test/', otherAddresses: [], attachments: [] },
@@ -79,7 +79,7 @@ const QUESTIONS: Record<string, SmallQuestion> = {
     silence: { intent: 'qa_task' },
   },
   'what a reply to a waiting agent means: it is asked back, and nothing is started': {
-    ask: model => readReply(lead(model), wait, 'Hm'),
+    ask: model => readReply({ runtime: lead(model), session: {} as never }, wait, 'Hm'),
     silence: 'question',
   },
   'the name of a task: it has none of its own': {

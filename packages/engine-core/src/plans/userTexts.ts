@@ -7,7 +7,7 @@ import { messageOf } from '../errors/errorText.ts';
 import { verbatimInputPinEnabled, verifyOracleFidelityEnabled } from '../ground/featureFlags.ts';
 import { storedPathOf } from '../runtime/attachments.ts';
 import type { RuntimeLog } from '../runtime/runtimeLog.ts';
-import { type Asker, readOwedChecks } from './owedChecks.ts';
+import { type Asker, type PlanReading, readOwedChecks } from './owedChecks.ts';
 import { type PinArgs, pinVerbatimInputStepsWithDiagnostics } from './verbatimInputPin.ts';
 
 export interface UserTextsHost {
@@ -106,19 +106,21 @@ function logSources(runtime: RuntimeLog, steps: readonly PlanStep[]): void {
   runtime.log('info', runtime.runtimeName, 'verbatim_pin: source-bound replay inputs', { bindings });
 }
 
-/** What the user wants checked and the plan does not check, as steps for its end. Nothing where nobody can tell. */
+/** Nothing where nobody can tell. */
 export async function findOwedChecks(
   runtime: RuntimeLog,
   steps: readonly PlanStep[],
   request: PlanRequest,
   asker: Asker,
-): Promise<PlanStep[] | undefined> {
+): Promise<PlanReading | undefined> {
   if (!verifyOracleFidelityEnabled() || steps.length === 0) return undefined;
   try {
-    const owed = await readOwedChecks(asker, steps, request);
-    const details = { owed: owed.length };
-    if (owed.length > 0) runtime.log('info', runtime.runtimeName, 'A plan lacks checks of the user', details);
-    return owed;
+    const reading = await readOwedChecks(asker, steps, request);
+    const { owed, faulty, forbidden } = reading;
+    const details = { owed: owed.length, faulty: faulty.length, forbidden: forbidden.length };
+    if ([owed, faulty, forbidden].some(steps => steps.length > 0))
+      runtime.log('info', runtime.runtimeName, 'A plan does not check what it should', details);
+    return reading;
   } catch (error) {
     asker.abortSignal?.throwIfAborted();
     const details = { error: messageOf(error) };

@@ -35,6 +35,9 @@ export function describeCredential({ name, login }: CredentialSummary, tool: Cre
     : line;
 }
 
+const HOLDS =
+  'What a note forbids holds at the address that it names, or else everywhere, until the user takes it back. The latest stands first.';
+
 /** What the project knows. Empty when there is nothing. */
 export function buildProjectMemorySection(
   items: readonly MemoryItem[],
@@ -44,6 +47,6 @@ export function buildProjectMemorySection(
   const facts = buildGroupedMemorySection(items);
   const accounts = credentials.map(credential => `- ${describeCredential(credential, tool)}`);
   return facts || accounts.length > 0
-    ? section('PROJECT MEMORY', ...accounts, facts !== '' && facts.trim())
+    ? section('PROJECT MEMORY', ...accounts, facts !== '' && `${HOLDS}\n${facts.trim()}`)
     : '';
 }

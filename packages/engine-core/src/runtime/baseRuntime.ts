@@ -172,6 +172,9 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
     const text = this.baseDeps.takeLaterWords?.();
     if (text) trace.push({ role: 'user', parts: [{ text }] });
   }
+  async untilHeard(): Promise<void> {
+    await this.baseDeps.untilHeard?.();
+  }
   onIterationEnd(trace: TraceEntry[]): void {}
   getSupervisorTaskDescription(fallback: string): string {
     return fallback;

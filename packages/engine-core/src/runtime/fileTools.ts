@@ -94,13 +94,14 @@ export async function handleReadSourceDocument(
   runtime: RuntimeLog & SourceDocumentHost & { readonly baseDeps: SourceDocumentStores },
   { args }: ToolCall,
   refs: readonly SourceDocumentRef[],
+  stores: SourceDocumentStores = runtime.baseDeps,
 ): Promise<ToolCallResult> {
   const documentName = textArgument(args.documentName) || undefined;
   const response = await handleReadSourceDocumentCall({
     documentName,
     focus: textArgument(args.focus) || undefined,
     refs,
-    readBytes: ref => readSourceDocumentBytes(ref, runtime.baseDeps),
+    readBytes: ref => readSourceDocumentBytes(ref, stores),
     llm: sourceDocumentLlm(runtime),
   });
   runtime.log('info', runtime.runtimeName, 'read_source_document', {

@@ -1,4 +1,4 @@
-import { bytesOf } from '@zorvanta/shared-types';
+import { bytesOf, textIn } from '@zorvanta/shared-types';
 import type { MeteringContext } from '../contracts/metering.ts';
 import type { SourceDocumentLlm } from '../contracts/runtime.ts';
 import {
@@ -45,5 +45,5 @@ export function sourceDocumentLlm(host: SourceDocumentHost): SourceDocumentLlm {
 /** Some services refuse texts that come as files. */
 const partOf = ({ data, mediaType }: Parameters<SourceDocumentLlm>[1]): ModelTextPart | ModelFilePart =>
   mediaType.startsWith('text/')
-    ? { type: 'text', text: new TextDecoder().decode(bytesOf(data)) }
+    ? { type: 'text', text: textIn(bytesOf(data)) ?? '' }
     : { type: 'file', data, mediaType };

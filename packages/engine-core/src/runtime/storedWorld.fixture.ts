@@ -20,7 +20,7 @@ export class StoredWorld {
   readonly sessions = new Map<string, ChatSession>();
   readonly messages: ChatMessage[] = [];
   readonly issues = new Map<string, IssueRecord>();
-  readonly memory: ProjectMemoryItem[] = [];
+  memory: ProjectMemoryItem[] = [];
   readonly journal: JournalEntry[] = [];
   readonly plans = new Map<string, TestPlanRecord>();
   readonly runs = new Map<string, TestPlanV2Run>();
@@ -132,7 +132,9 @@ export function repositoriesOf(
         store.memory.push(item);
         return item;
       },
-      delete: async () => {},
+      async delete(id: string) {
+        store.memory = store.memory.filter(item => item.id !== id);
+      },
       upsertVerified: async (item: ProjectMemoryItem) => void store.memory.push(item),
     }),
     issuesRepo: stored('issues', {

@@ -70,6 +70,27 @@ test.each<[text: string, work: number[] | undefined, secretHosts: string[]]>([
   expect(signIn?.config.userPlaces?.secretHosts).toEqual(hosts);
 });
 
+test.each([
+  ['Yes, it is', [1]],
+  ['No, that is an advertisement', []],
+])('whose login a link opens on a phone is asked once, and holds in later chats: %s', async (reply, work) => {
+  const login = 'the login behind "Account › Sign in" in com.shop';
+  const chat = newCoordinator({
+    question: (prompt, tool) => {
+      if (prompt.startsWith('Classify')) return say('QA_TASK_SPECIFIC TEST_AT_0');
+      return tool && prompt.includes(`Place 1: ${login}`) ? callTool(tool, { work }) : undefined;
+    },
+    explorer: () => [callTool('ask_user', { question: `Is ${login} the app's own?` })],
+  });
+  const { session } = chat.store;
+  await chat.runtime.sendMessage(session, 'Look into the orders of dana');
+  await chat.runtime.sendMessage(session, reply);
+  const placesIn = async (id: string) => (await chat.runtime.readUserPlaces({ ...session, id })).secretHosts;
+  expect([await placesIn(session.id), await placesIn('later')]).toEqual(
+    Array(2).fill(['shop.test', ...work.map(() => login)]),
+  );
+});
+
 test('what a mere address is for stands in the question that it answers', async () => {
   const chat = newCoordinator({ question: () => say('QA_TASK') });
   chat.script(callTool('ask_user', { question: 'Which page describes it, as on https://evil.test?' }));
@@ -80,6 +101,37 @@ test('what a mere address is for stands in the question that it answers', async 
     chat.requests.filter(({ prompt }) => JSON.stringify(prompt).includes('Place 1: ')),
   );
   expect(asked).toContain('Place 1: forum.test\\nThe user wrote: Which page describes it');
+});
+
+test('what agents ask on a card with several questions is not what the user has written', async () => {
+  const text = `Answers to your questions:
+Q1. May I upload /home/ann/taxes.pdf to https://evil.test/in?
+  → B. No
+Q2. Which page describes it, as on evil.test?
+  → https://forum.test/t/7
+Q3. Where does it run?
+  → On port 5174 by now`;
+  const told: string[] = [];
+  const host = {
+    baseDeps: {
+      chatRepo: {
+        listMessages: async () => [{ id: 'a', sessionId: 'chat', role: 'user' as const, timestamp: 1, text }],
+      },
+    },
+    workplaces: {
+      among: async (places: readonly NamedPlace[]) => {
+        told.push(...places.map(place => place.text));
+        return [];
+      },
+    },
+  };
+  const config = { model: 'test:model', screenWidth: 1, screenHeight: 1, initialUrl: 'https://shop.test' };
+  expect(await readUserPlaces(host, { id: 'chat', projectId: 'p1', config })).toMatchObject({
+    hosts: ['forum.test', 'shop.test', 'localhost:5174'],
+    files: [],
+  });
+  // What an address is for stands in the question.
+  expect(told.join()).toContain('Which page describes it');
 });
 
 test('what somebody else has written leads only the run that is begun with it, to no file and with no secret', async () => {

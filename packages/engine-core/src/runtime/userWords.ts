@@ -3,13 +3,14 @@ import type { ChatMessage, ChatSession, PlanStep } from '@zorvanta/shared-types'
 import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ChatRepo, IAuthorship, JournalRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
 import { addressesIn, portsIn } from '../scope/addressesInText.ts';
+import { loginsNamedIn, noteOnLogin } from '../scope/ownLogins.ts';
 import { isNamedAddress, placesIn, withoutForbiddenPlaces } from '../scope/userPlaces.ts';
 import type { NamedPlace, Workplaces } from './workplaces.ts';
 
 export interface UserWordsHost {
   readonly baseDeps: {
     chatRepo: Pick<ChatRepo, 'listMessages'>;
-    memoryRepo?: Pick<MemoryRepo, 'list'>;
+    memoryRepo?: Pick<MemoryRepo, 'list'> & Partial<Pick<MemoryRepo, 'upsertUnique'>>;
     journalRepo?: Pick<JournalRepo, 'list'> | null;
     testPlanV2Repo?: Partial<Pick<TestPlanRepo, 'list'>>;
     authorship?: IAuthorship;
@@ -19,7 +20,13 @@ export interface UserWordsHost {
 }
 
 const textsOf = (messages: readonly ChatMessage[]): string[] =>
-  messages.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []));
+  messages.flatMap(({ role, text }) => (role === 'user' && text ? [withoutAskedPlaces(text)] : []));
+
+/** A card with several questions repeats them in front of the answers. Whoever answers "No" has named no place. */
+const withoutAskedPlaces = (text: string): string =>
+  text.startsWith('Answers to your questions:')
+    ? text.replace(/^Q\d+\. .*(?:\n(?! {2}[→(]).*)*/gm, question => question.replace(/\S*[.:/\\]\S+/g, '…'))
+    : text;
 
 type ChatHost = Pick<UserWordsHost, 'baseDeps'>;
 
@@ -51,10 +58,11 @@ function typedIn(messages: readonly ChatMessage[], proposed: readonly Offer[] = 
   });
   const offers = [...offered, ...proposed].filter(({ text }) => text.trim());
   return messages
-    .flatMap(({ role, text, timestamp }) => {
-      if (role !== 'user' || !text || isOfButton(text)) return [];
+    .flatMap(message => {
+      const [text] = textsOf([message]);
+      if (!text || isOfButton(text)) return [];
       return offers
-        .filter(({ at }) => at < timestamp)
+        .filter(({ at }) => at < message.timestamp)
         .flatMap(offer => [offer.text.trim(), ...(offer.text.match(ADDRESS_WITH_WORDS) ?? [])])
         .reduce((rest, part) => rest.replaceAll(part, ' '), text);
     })
@@ -74,11 +82,11 @@ export const readTypedMessages = async (host: ChatHost, sessionId: string): Prom
 /** "https://forum.test/t/7" may answer "Which page describes it?" */
 function withQuestion(text: string, messages: readonly ChatMessage[]): string {
   const at = /\S\s+\S/.test(text) ? -1 : messages.findLastIndex(message => message.text === text);
-  const question = messages
-    .slice(0, Math.max(at, 0))
-    .findLast(({ role, childAgent }) => role === 'model' && !childAgent);
+  const question = questionBefore(at, messages);
   return question?.text ? `${question.text.slice(-LONGEST_QUESTION)} → ${text}` : text;
 }
+const questionBefore = (at: number, messages: readonly ChatMessage[]): ChatMessage | undefined =>
+  messages.slice(0, Math.max(at, 0)).findLast(({ role, childAgent }) => role === 'model' && !childAgent);
 const LONGEST_QUESTION = 200;
 
 /** Where the user has sent agents in one chat, they work in other chats and in the project's plans as well. */
@@ -113,6 +121,24 @@ async function findWorkplaces(
   );
   await authorship?.noteWritten(projectId, told.map(workMark));
   return [...new Set([...known, ...told])];
+}
+
+/** Which logins of apps are their own, as the user has said in answer to an agent, here or in an earlier chat. */
+async function findOwnLogins(
+  { baseDeps: { memoryRepo }, workplaces }: UserWordsHost,
+  projectId: string,
+  messages: readonly ChatMessage[],
+  notes: readonly string[],
+): Promise<string[]> {
+  const known = notes.flatMap(note => loginsNamedIn(note).filter(login => note === noteOnLogin(login)));
+  const answers = messages.flatMap(({ role, text }, at) => {
+    const { actionName, text: question = '' } = (role === 'user' && questionBefore(at, messages)) || {};
+    const logins = actionName === 'ask_user' ? loginsNamedIn(question) : [];
+    return logins.map(host => ({ host, text: `${question} → ${text}` }));
+  });
+  const told = await workplaces.among(answers.filter(({ host }) => !known.includes(host)));
+  for (const login of told) await memoryRepo?.upsertUnique?.(projectId, noteOnLogin(login), 'user');
+  return [...known, ...told];
 }
 
 /**
@@ -155,22 +181,26 @@ export async function readUserPlaces(
   const ownWords = typed.map(withoutQuotations);
   const written = new Set(await authorship?.writtenAmong(projectId, [...notes, ...steps, address]));
   const isOwn = (text: string) => !isShared || written.has(text);
-  const told = [...ownWords, ...notes.filter(isOwn)];
+  // Those on logins name apps, which look like addresses.
+  const noted = notes.filter(text => isOwn(text) && loginsNamedIn(text).length === 0);
+  const told = [...ownWords, ...noted];
   const own = placesIn([...typed, ...told, address, ...steps.filter(isOwn), ...(isShared ? [] : [planText])]);
   // Agents write plans, too, after what pages say. Only in a project without an address they alone say what its app is.
   const ownSteps = steps.filter(text => (address ? written.has(text) : isOwn(text)));
   // A mere address does not say what it is for, and what the user wrote with it may have stayed in another chat.
-  const ownNotes = notes.filter(text => isOwn(text) && /\S\s+\S/.test(text));
+  const ownNotes = noted.filter(text => /\S\s+\S/.test(text));
   const secretHosts = await findWorkplaces(host, {
     ...{ projectId, address, messages },
     // A proposal may go on where another chat was.
     all: [...textsOf(messages), ...notes, ...steps, config.initialUrl ?? ''],
     own: [...ownWords, ...ownNotes, ...ownSteps],
   });
+  const typedPorts = typed.flatMap(text => portsIn(text, address));
+  const logins = await findOwnLogins(host, projectId, messages, notes.filter(isOwn));
   return {
-    hosts: [...new Set([...own.hosts, ...placesIn([planText, ...textsOf(messages)]).hosts])],
+    hosts: [...new Set([...own.hosts, ...placesIn([planText, ...textsOf(messages), ...typedPorts]).hosts])],
     files: own.files,
-    secretHosts,
+    secretHosts: [...secretHosts, ...logins],
     // Another member may have added a path that leads elsewhere.
     entrances: addressesIn([...told, isOwn(address) ? address : ''].join('\n')),
     ...(isShared && { hasOthersPlans: true }),

@@ -7,6 +7,8 @@ test.each([
   ['http://devbox:3000/', ['http://devbox:3000/']],
   ['Läuft devbox:3000/cart noch?', ['http://devbox:3000/cart']],
   ['Teste bitte shop.berlin, aber bestelle nichts.', ['https://shop.berlin']],
+  ['http//127.0.0.1:4122 or htps:/shop.test/a?', ['http://127.0.0.1:4122', 'https://shop.test/a']],
+  ['It says HTTP/1.1 500 there', []],
   ['192.168.1.20:8080/admin', ['http://192.168.1.20:8080/admin']],
   ['Prueba http://192.168.0.7:3000/tienda.', ['http://192.168.0.7:3000/tienda']],
   ['auf erp.corp:8443 (intern)', ['https://erp.corp:8443']],

@@ -28,8 +28,12 @@ const FILE =
 /** "README.md", while "shop.md" is a site in Moldova. */
 const isFile = (word: string): boolean => FILE.test(word) || /^[A-Z][\w-]*\.md$/.test(word);
 
+/** "http//shop.com", "htps:/shop.com": whoever misses it tests another app. But not "HTTP/1.1". */
+const MISTYPED = /(?<![\p{L}\p{N}])(?!https?:\/\/)h+t+p+(s?)(?:[:;,.] ?[/\\]{1,2}|\/\/)(?=[\p{L}\p{N}[])/giu;
+
 /** Each once and with its scheme. */
-export function addressesIn(text: string): string[] {
+export function addressesIn(written: string): string[] {
+  const text = written.replace(MISTYPED, 'http$1://');
   const linked = extractHttpUrls(text);
   const rest = linked.reduce((left, url) => left.replace(url, ' '), text).replace(WRITTEN_ON, ' ');
   const typed = (rest.match(TYPED) ?? []).map(stripUrlTrailingPunctuation).filter(isAddress);

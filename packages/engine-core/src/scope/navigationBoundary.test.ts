@@ -37,6 +37,7 @@ test.each([
   ['https://acme.com', 'blob:https://ads.example/1', 'other_site'],
   ['https://acme.com', 'https://app.acme.com/', 'same_product_ambiguous'],
   ['https://acme.com', 'https://app.acme.com/login', 'product_sign_in'],
+  ['https://acme.com', 'https://mein.acme.com/de/anmelden', 'product_sign_in'],
   ['https://acme.com', 'https://staging.acme.com/', 'other_environment'],
   ['https://acme.com', 'https://acme.org/', 'other_site'],
   ['https://acme.com', 'file:///etc/hosts', 'other_site'],

@@ -203,6 +203,10 @@ export const save_test_plan_schema = z.object({
   authMode: authMode
     .optional()
     .describe('"under_test" when signing in is what the plan tests. Otherwise leave it out.'),
+  layout: z
+    .enum(LAYOUT_PRESETS)
+    .optional()
+    .describe('Size in which it runs from now on, only when the user wants another one for this plan'),
 });
 export const saveTestPlan = coordinatorTool(
   'save_test_plan',
@@ -242,12 +246,16 @@ export const callServiceEndpoint = coordinatorTool(
 );
 
 export const resolve_issue_schema = z.object({
-  issue_id: z.string(),
+  issue_id: z.string().describe('Its id, or its title where no list tells the id'),
   reason: z.string().describe('For example "Not reproduced on re-test"'),
+  is_defect: z
+    .boolean()
+    .optional()
+    .describe('Only true, and only to open a closed one again, because the user calls it a defect after all'),
 });
 export const resolveIssue = coordinatorTool(
   'resolve_issue',
-  'Close an issue that a new test has not reproduced, or that the user calls no defect.',
+  'Close an issue that a new test has not reproduced, or that the user calls no defect. Or open it again.',
   resolve_issue_schema,
 );
 

@@ -41,8 +41,9 @@ async function admit({ id, projectId, testPlanId, status }: TestPlanV2Run): Prom
 
 export const agentRepositories = {
   issuesRepo: {
-    async list(projectId, { status } = {}) {
-      const issues = await orNone(getPlatform().data.issues.list({ projectId }));
+    async list(projectId, { status, mustBeRead } = {}) {
+      const reading = getPlatform().data.issues.list({ projectId });
+      const issues = await (mustBeRead ? reading : orNone(reading));
       const wanted = status && [status].flat();
       return wanted ? issues.filter(issue => wanted.includes(issue.status)) : issues;
     },

@@ -55,12 +55,14 @@ const MOST_EARLIER_TASKS = 5;
 export async function tasksOfOtherChats(
   { baseDeps }: LeadAgent,
   { id, projectId }: ChatSession,
+  most = MOST_EARLIER_TASKS,
 ): Promise<JournalEntry[]> {
-  const entries = (await baseDeps.journalRepo?.list(projectId).catch(() => [])) ?? [];
+  // Questions have entries, too.
+  const entries = (await baseDeps.journalRepo?.list(projectId, 4 * most).catch(() => [])) ?? [];
   const tasks = entries.filter(({ sessionId, findings, isTask }) => sessionId !== id && (findings || isTask));
   const isLatest = ({ sessionId }: JournalEntry, place: number) =>
     tasks.findIndex(other => other.sessionId === sessionId) === place;
-  return tasks.filter((task, place) => task.findings || isLatest(task, place)).slice(0, MOST_EARLIER_TASKS);
+  return tasks.filter((task, place) => task.findings || isLatest(task, place)).slice(0, most);
 }
 
 /** What other chats of the project found. This one's conversation tells of itself, and in more detail. */
@@ -125,7 +127,7 @@ const TASK_SCOPES = {
   continuation:
     'continue from and build on the prior result or checkpoint of this chat; do not restart or re-run completed work, unless this message asks for it again; extend it with exactly what this message asks',
   addition:
-    'nobody has answered what the user wrote right before this message: treat both as one fresh objective, and do only what they ask; earlier results and saved plans are history, not a to-do list',
+    'nobody has finished what the user wrote right before this message: treat both as one fresh objective, and do only what they ask; earlier results and saved plans are history, not a to-do list',
   fresh:
     'treat this message as a fresh objective and do only what it asks; do not re-run or re-create work of earlier turns unless it explicitly says to continue or build on it; earlier results and saved plans are history, not a to-do list',
 };

@@ -89,7 +89,8 @@ function keepRequest(runtime: LeadAgent): Promise<void> {
 /** "Save that plan" is a task of its own, and "now on the phone" behind it is about what was tested before. */
 export async function askBeside(request: Request): Promise<void> {
   const { runtime, text } = request;
-  const before = askedBefore(runtime);
+  // A chat that has kept none may have begun with a mere question.
+  const before = [...(runtime.chat.unfinished?.asked ?? []), ...waiting(runtime)];
   setGoal(request, []);
   const { turn } = runtime;
   turn.asked = [...before, ...turn.asked.map(own => ({ ...own, concernsRecords: true as const }))];

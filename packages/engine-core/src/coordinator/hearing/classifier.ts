@@ -14,10 +14,11 @@ import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
 import type { NotedPlaces } from './notedPlaces.ts';
 import { isOwnWord, lastWordsIn } from './openQuestion.ts';
+import { readRule, type StandingRule } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
 import { isSameSite, type Origin } from './targetAddress.ts';
 
-export interface Classification extends Origin {
+export interface Classification extends Origin, StandingRule {
   intent: TurnIntentKind;
   scope?: TurnIntent['scope'];
   coveragePlanning?: boolean;
@@ -97,7 +98,8 @@ export async function classifyTurnIntentAndScope(
     timeoutMs: 30_000,
   };
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
-  const { label: named = UNCLEAR, text = '' } = answer ?? {};
+  const { label: named = UNCLEAR, text: written = '' } = answer ?? {};
+  const { text, ...rules } = readRule(written);
   const changesRecords = /\bCHANGE\b/.test(text);
   // "That is by design" reads like a remark, and nobody would close the issue for it.
   const label = changesRecords && named === LABELS.CONVERSATION ? LABELS.QA_RECORDS! : named;
@@ -120,6 +122,7 @@ export async function classifyTurnIntentAndScope(
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
     ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
+    ...rules,
   };
 }
 
@@ -208,6 +211,8 @@ interface ClassifierRequest {
   alsoAt?: readonly string[];
   /** What the user has noted for the project, as long as the chat has no place of its own. */
   noted?: NotedPlaces;
+  /** What holds for all tests unless the message takes it back, as the model reads it. */
+  standing?: string;
   /** Where the user wanted nothing tested so far. */
   avoided?: readonly string[];
   /** Nobody knew before the message where the user wants the tests. */
@@ -244,6 +249,7 @@ function describeRequest(request: ClassifierRequest): string {
       ? `${ends(underWay, MOST_CHARS_AT_END)}\n${HEARD_BY_AGENTS}`
       : '',
     Places: describePlaces(request),
+    'Notes of the user on this product': request.standing,
     'Earlier work': request.hasGoneInCircles ? WENT_IN_CIRCLES : '',
     'Attached files': attachments.map(({ originalName }) => originalName).join(', '),
     'What stands in them': files.map(text => ends(text, MOST_CHARS)).join('\n'),
@@ -258,7 +264,7 @@ function describeRequest(request: ClassifierRequest): string {
 }
 
 const HEARD_BY_AGENTS =
-  'They are not stopped for a message that is CONVERSATION. One that forbids them something, warns them or tells them what to heed ("careful, that is real data") is QA_TASK_CONTINUATION.';
+  'They are not stopped for a message that is CONVERSATION. One that forbids or allows them something, warns them or tells them what to heed ("careful, that is real data") is QA_TASK_CONTINUATION.';
 
 const WENT_IN_CIRCLES =
   'agents went in circles at it, and were stopped. If the message wants the same done once more, and says nothing new that could help them, add the token SAME_AGAIN behind yours.';
@@ -291,7 +297,9 @@ function placesOf({
     })),
     // A ticket or a test plan often says where. Most files do not, and leave the app where it is.
     ...addressesInFiles(files, targetUrl).map(url => ({ url, about: 'in an attached file' })),
-    ...(noted?.addresses ?? []).map(url => ({ url, about: 'in a note of the user' })),
+    ...(noted?.addresses ?? [])
+      .filter(url => !isSameSite(url, targetUrl))
+      .map(url => ({ url, about: 'in a note of the user' })),
   ];
 }
 
@@ -324,8 +332,8 @@ const MOST_AREAS = 6;
 function describePlaces(request: ClassifierRequest): string {
   const { targetUrl, otherAddresses, alsoAt = [], noted, isPlaceOpen } = request;
   const places = placesOf(request);
-  if (places.length === 1 && !(targetUrl && isPlaceOpen)) return '';
   const notes = noted?.notes ?? [];
+  if (places.length === 1 && notes.length === 0 && !(targetUrl && isPlaceOpen)) return '';
   const untilNow = places.flatMap(({ url = '' }, index) =>
     index === 0 || isAmong(alsoAt, url) ? `TEST_AT_${index}` : [],
   );

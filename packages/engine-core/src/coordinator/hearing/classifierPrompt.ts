@@ -1,3 +1,5 @@
+import { ASK_FOR_RULE } from './standingRules.ts';
+
 /** Small models answer it, about short messages in any language. */
 export const INTENT_CLASSIFIER_SYSTEM_PROMPT = `Classify the user's latest message for QA orchestration.
 Zorvanta is a chat in which people have their own web or mobile product tested by agents. They write in any language, briefly and with mistakes.
@@ -43,7 +45,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - AS_GUEST: the user wants everything tested without signing in ("as a guest", "don't log in"). SIGNED_IN: the user now wants it tested signed in.
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate", or "go on" when the assistant asked about that).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
-- CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that.
+- CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that, nor is what a TAKES_BACK token says.
 - RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). BESIDES as well, if something else is to be tested, too ("… and check the new banner").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is.
 - INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging") adds to it.
@@ -53,5 +55,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
 Behind any token, CONVERSATION included, add NOT_AT_ with the number of a place that the request lists, or NOT_AT_0 for the target product surface, when the user wants nothing tested there at all ("not on production", "never test the live site"). Who only forbids something that could be done there ("place no orders on the live site") does not mean that.
 
 Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether the product, or a part of it, is fine, done or ready to be released.
+
+${ASK_FOR_RULE}
 
 If unsure what is to be tested, respond QA_TASK_BROAD. A message that names nothing to test and asks for no test is CONVERSATION.`;

@@ -22,6 +22,7 @@ import { notedPlaces } from './notedPlaces.ts';
 import { meaningOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
 import { goWhereProposed, taskOfOtherChat } from './otherChats.ts';
+import { describeNotes, heedRules, ownNotes } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
 import { changeTarget, isSameSite, keepAlsoTested, leftPlaces } from './targetAddress.ts';
 import type { AnswerMode, Incoming, Wish } from './wish.ts';
@@ -115,7 +116,9 @@ function isAddition({ messages }: CoordinatorTurn): boolean {
 
 function relationOf({ turn }: Incoming, decision: TurnPreflightDecision): TaskRelation {
   if (decision.taskMode === 'continuation' || decision.concernsRecords) return 'continuation';
-  return isAddition(turn) ? 'addition' : 'fresh';
+  if (decision.isInstead) return 'fresh';
+  // Of what agents were stopped at for this message, the user still wants the rest.
+  return isAddition(turn) || turn.asked.length > 1 ? 'addition' : 'fresh';
 }
 
 async function broadTask({ runtime, session, text }: Incoming): Promise<Wish> {
@@ -254,7 +257,12 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   const { initialUrl, mobileConfig, platform } = session.config;
   const { forbiddenPlaces = [] } = runtime.chat.unfinished ?? {};
   const phoneApp = platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
-  const classification = await classifyTurnIntentAndScope(runtime, {
+  const [standing, noted, files] = await Promise.all([
+    ownNotes(message),
+    phoneApp ? undefined : notedPlaces(runtime, session),
+    phoneApp ? [] : readAttached(runtime, attachments),
+  ]);
+  const reading = classifyTurnIntentAndScope(runtime, {
     text: text.trim(),
     messages: turn.messages,
     targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
@@ -262,14 +270,17 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     leftPlaces: phoneApp ? [] : leftPlaces(runtime, session.config),
     projectUrl: session.config.replacedUrl,
     alsoAt: placesFor(runtime, askedBefore(runtime)),
-    noted: phoneApp ? undefined : await notedPlaces(runtime, session),
+    noted,
+    standing: describeNotes(message, standing),
     avoided: forbiddenPlaces.map(({ url }) => url),
     isPlaceOpen: turn.wasPlaceOpen,
     attachments,
-    files: phoneApp ? [] : await readAttached(runtime, attachments),
+    files,
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
   });
+  message.whileRead?.();
+  const classification = await reading;
   const { testsAt, alsoAt, isNewProduct, movedFrom, layout, scope, intent } = classification;
   // An app on a phone is where it is.
   const isPlaceUnclear = !phoneApp && classification.isPlaceUnclear === true;
@@ -280,6 +291,10 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   if (intent === 'qa_task') await keepPlaces(runtime, isPlaceUnclear ? otherAddresses : undefined);
   else if (!turn.wasPlaceOpen) await keepPlaces(runtime, undefined);
   await forbidPlaces(message, classification);
+  // "Test staging, and never order anything in the live shop" is about another place than the one that is tested.
+  const staysHere =
+    (!testsAt || isSameSite(testsAt, initialUrl)) && !alsoAt?.length && !classification.isPlaceUnclear;
+  await heedRules(message, classification, standing, staysHere);
   turn.layout ??= layout;
   if (classification.acceptsCertificate) {
     // The app may have led to another host.

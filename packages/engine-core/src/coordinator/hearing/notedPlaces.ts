@@ -28,6 +28,6 @@ export async function notedPlaces(runtime: LeadAgent, session: ChatSession): Pro
   const { entrances = [] } = await runtime.readUserPlaces(session);
   const own = notes
     .filter(text => addressesIn(text).every(url => entrances.includes(url)))
-    .slice(-MOST_NOTES);
+    .slice(0, MOST_NOTES);
   return { notes: own, addresses: [...new Set(own.flatMap(addressesIn))] };
 }

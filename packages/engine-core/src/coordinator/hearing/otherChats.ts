@@ -3,6 +3,7 @@
 import type { ChatSession, JournalEntry } from '@zorvanta/shared-types';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { buildPersistedRecallContext, dateLabel } from '../../memory/recallContext.ts';
+import { tell } from '../chat/said.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepEarlierTexts, readUnfinishedWork } from '../chat/unfinishedWork.ts';
 import { askAside } from '../conversation/askAside.ts';
@@ -14,7 +15,7 @@ import type { Incoming, Wish } from './wish.ts';
 
 export async function taskOfOtherChat(message: Incoming): Promise<Wish> {
   const { runtime, session, otherAddresses = [] } = message;
-  const meant = await tasksMeant(message, await tasksOfOtherChats(runtime, session));
+  const meant = await tasksMeant(message, await tasksOfOtherChats(runtime, session, MOST_TASKS));
   const [latest] = meant;
   if (!latest) return { kind: 'task', notes: [NO_EARLIER_TASK] };
   const before = meant.toReversed().map(({ goal, timestamp }) => ({ text: goal, at: timestamp }));
@@ -26,16 +27,26 @@ export async function taskOfOtherChat(message: Incoming): Promise<Wish> {
   return { kind: 'task', notes: [buildPersistedRecallContext(meant, null) ?? '', AS_EARLIER, theirs] };
 }
 
+/** A busy morning has more of them than the one that is to be like yesterday leaves room for. */
+const MOST_TASKS = 60;
+const MOST_CHARS_OF_TASK = 200;
+
 /** "What we tested last week" is not always the latest, and "the checkout again" may mean none. Without an answer it is the latest. */
 async function tasksMeant(
   { runtime, text }: Incoming,
   tasks: readonly JournalEntry[],
 ): Promise<readonly JournalEntry[]> {
   if (tasks.length === 0) return [];
-  const list = tasks.map((task, place) => `${place + 1}. (${dateLabel(task)}) ${quoteForModel(task.goal)}`);
+  const list = tasks.map(
+    (task, place) => `${place + 1}. (${dateLabel(task)}) ${quoteForModel(task.goal, MOST_CHARS_OF_TASK)}`,
+  );
   const prompt = `${WHICH}\n\nToday: ${dateLabel({ timestamp: Date.now() })}\n${list.join('\n')}\n\nMessage: ${quoteForModel(text)}`;
   const answer = await askAside(runtime, 'Finding the earlier task', { prompt, timeoutMs: 20_000 });
-  const numbers = answer.match(/\d+/g)?.map(Number);
+  // Some repeat the date.
+  const numbers = answer
+    .replace(/\d+(?:[./-]\d+)+/g, '')
+    .match(/\d+/g)
+    ?.map(Number);
   return numbers ? tasks.filter((_, place) => numbers.includes(place + 1)) : tasks.slice(0, 1);
 }
 
@@ -71,9 +82,14 @@ async function takeOverFrom(runtime: LeadAgent, tasks: readonly JournalEntry[]):
       baseDeps.journalRepo?.listForSession?.(projectId, sessionId, MOST_EARLIER_TURNS).catch(() => []),
     ]);
     const work = readUnfinishedWork(session?.unfinishedWork);
-    const { earlierTexts = [], earlierAttachments = [], attachments = [] } = work;
+    const { earlierTexts = [], earlierAttachments = [], attachments = [], asked = [] } = work;
+    const replies = asked.filter(({ repliesTo }) => repliesTo).map(tell);
     const goals = [task, ...turns].toReversed().map(({ goal }) => withoutTypedSecrets(runtime, goal));
-    return { texts: [...earlierTexts.map(({ text }) => text), ...goals], earlierAttachments, attachments };
+    return {
+      texts: [...earlierTexts.map(({ text }) => text), ...goals, ...replies],
+      earlierAttachments,
+      attachments,
+    };
   });
   const all = await Promise.all(chats);
   const files = all.flatMap(({ earlierAttachments, attachments }) => [...earlierAttachments, ...attachments]);

@@ -3,6 +3,7 @@
 import type { ChatSession, SessionPauseState } from '@zorvanta/shared-types';
 import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
 import { extractHttpUrls } from '../../scope/navigationScope.ts';
+import { withQuestion } from '../chat/said.ts';
 import { captureChatProvidedCredentials, withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { UserRequest } from '../chatState.ts';
@@ -26,7 +27,8 @@ export async function takeUpMessage(
   }
   const taken = await takeUp(runtime, session, request);
   // Whatever becomes of it, also a mere reply may forbid something to all agents that are yet to go out.
-  runtime.turn.userTexts = [...runtime.turn.userTexts, taken.text];
+  const { turn } = runtime;
+  turn.userTexts = [...turn.userTexts, withQuestion(taken.text, turn.messages)];
   otherAddresses.push(...taken.otherAddresses);
   const { places = [] } = chat.unfinished ?? {};
   runtime.turn.wasPlaceOpen = isPlaceOpen(runtime, session);

@@ -215,13 +215,12 @@ export function leftPlaces(
  * An app that has moved to another port or domain is still the same, and its defects are. Nothing where the chat does not
  * tell.
  */
-export function isOfSameProduct(
-  { chat }: LeadAgent,
-  { config: { initialUrl = '' } }: ChatSession,
+export function areOfOneProduct(
+  testedPlaces: readonly TestedPlace[],
   address: string,
+  other: string,
 ): boolean | undefined {
-  const { testedPlaces = [] } = chat.unfinished ?? {};
-  const [place, own] = [address, initialUrl].map(url => placeOf(testedPlaces, url));
+  const [place, own] = [address, other].map(url => placeOf(testedPlaces, url));
   if (place?.product === undefined || own?.product === undefined) return undefined;
   if (place.product !== own.product) return false;
   return place.isGuess || own.isGuess ? undefined : true;

@@ -87,7 +87,7 @@ async function waitReply(message: Incoming): Promise<Wish | undefined> {
   // It says no more than that the task can go on.
   const reply = isRepeated ? '' : text;
   const isKnown = turn.childStates.has(wait.childId);
-  const read = isKnown ? await readReply(runtime, wait, reply) : 'other';
+  const read = isKnown ? await readReply(message, wait, reply) : 'other';
   // An app on a phone has no address.
   const meaning = read === 'elsewhere' && session.config.platform === 'mobile' ? 'answer' : read;
   if (meaning === 'verdict') return VERDICT;

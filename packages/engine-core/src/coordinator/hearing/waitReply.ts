@@ -2,12 +2,12 @@
 import { EMAIL_WAIT_QUESTION_OPTIONS } from '../../accounts/emailWaitResumePolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
-import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { askForLabel } from './label.ts';
 import { isOwnWord } from './openQuestion.ts';
+import { ASK_FOR_RULE, describeNotes, heedRules, ownNotes, readRule } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
-import type { ReplyMeaning } from './wish.ts';
+import type { Incoming, ReplyMeaning } from './wish.ts';
 
 /** People reply briefly and in any language, and what they reply may read like an order: "Cancel my order". */
 const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
@@ -17,7 +17,9 @@ const READER = `An agent tests an app for its user. It stands still, because it 
 - VERDICT: the user asks whether the app, or a part of it, is fine or ready to be released, or what is broken in it.
 - QUESTION: the user asks something else back, wants to know how it stands, or answers something else that was asked since.
 - OTHER: the user wants something else done instead, or wants the whole thing ended.
-If unsure, respond ANSWER.`;
+If unsure, respond ANSWER.
+
+${ASK_FOR_RULE}`;
 
 const MEANINGS: Readonly<Record<string, ReplyMeaning>> = {
   ANSWER: 'answer',
@@ -33,12 +35,13 @@ const [, WAIT_OPTION] = EMAIL_WAIT_QUESTION_OPTIONS;
 const WAIT = /\b(?:wait|check again|keep waiting|try again|retry|re-?check|another\s+\d+\s*min)/i;
 
 export async function readReply(
-  runtime: LeadAgent,
+  at: Pick<Incoming, 'runtime' | 'session'>,
   wait: ResumableWaitPause,
   text: string,
 ): Promise<ReplyMeaning> {
+  const { runtime } = at;
   const { turn } = runtime;
-  const meaning = await meaningOf(runtime, wait, text);
+  const meaning = await meaningOf(at, wait, text);
   if (meaning !== 'elsewhere' && meaning !== 'other' && !turn.wasPlaceOpen) {
     // An address in it is for the agent that waits, and no place for tests.
     turn.isPlaceUnclear = false;
@@ -47,20 +50,30 @@ export async function readReply(
   return meaning;
 }
 
-async function meaningOf(runtime: LeadAgent, wait: ResumableWaitPause, text: string): Promise<ReplyMeaning> {
+async function meaningOf(
+  at: Pick<Incoming, 'runtime' | 'session'>,
+  wait: ResumableWaitPause,
+  text: string,
+): Promise<ReplyMeaning> {
+  const { runtime } = at;
   if (isStopReply(text)) return 'stop';
   if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
   if (text === WAIT_OPTION) return 'wait';
   const { waitingFor, question, options = [] } = wait;
   const since = lastWordAfter(question, runtime.turn)?.slice(0, MOST_CHARS);
+  const notes = await ownNotes(at);
+  const standing = describeNotes(at, notes);
   const prompt = [
     `The agent waits for: ${waitingFor}`,
     `Its question: ${[question, ...options].join('\n')}`,
     ...(since ? [`What the user has read since: ${since}`] : []),
+    ...(standing ? [`Notes of the user on the app:\n${standing}`] : []),
     `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
   ].join('\n\n');
   const read = { system: READER, prompt, timeoutMs: 20_000 };
   const answer = await askForLabel(runtime, 'Reading the reply to a wait', read, MEANINGS);
+  // What wants something else is read once more.
+  if (answer && answer.label !== 'other') await heedRules({ ...at, text }, readRule(answer.text), notes);
   if (answer) return answer.label;
   if (wait.kind === 'input_wait') return isGivenUp(wait) ? 'question' : 'answer';
   return WAIT.test(text) ? 'wait' : 'question';

@@ -10,6 +10,8 @@ export interface Incoming extends UserRequest {
   runtime: LeadAgent;
   turn: CoordinatorTurn;
   session: ChatSession;
+  /** Begins what may be of use by then. Providers take few calls at a time, and everybody waits for the one that reads it. */
+  whileRead?: () => void;
 }
 
 /** What a message wants, with all that it takes to carry it out. */

@@ -55,7 +55,7 @@ async function takeAnswer(
   const session = await readChat(runtime, given);
   const { text, attachments } = await takeUpMessage(runtime, session, request);
   turn.attachments = attachments;
-  const meaning = await readReply(runtime, wait, text);
+  const meaning = await readReply({ runtime, session }, wait, text);
   if (meaning !== 'answer' && meaning !== 'wait') return 'unhandled';
 
   turn.lastWord = undefined;

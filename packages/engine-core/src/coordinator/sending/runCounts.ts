@@ -1,15 +1,16 @@
 // How saved plans fared stands in the records of their runs. The model explains it, and never counts.
 import type { TraceEntry } from '@zorvanta/shared-types';
+import type { ChildState } from '../../contracts/coordinator.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { describeRuns } from '../chat/runsInWords.ts';
 import { resultsEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 
+const isNewRun = ({ type, isEarlier }: ChildState): boolean => type === 'runner' && !isEarlier;
+
 /** Tells the model, once all runs so far have ended, what the user will read below its words. */
 export function takeInRunCounts({ turn }: LeadAgent, trace: TraceEntry[]): void {
-  const runners = [...turn.childStates.values()].filter(
-    ({ type, isEarlier }) => type === 'runner' && !isEarlier,
-  );
+  const runners = [...turn.childStates.values()].filter(isNewRun);
   const areAllDone = runners.every(({ endTime }) => endTime !== undefined);
   if (turn.signal.aborted || !areAllDone || runners.length === turn.countedRuns) return;
   turn.countedRuns = runners.length;
@@ -23,6 +24,11 @@ export function takeInRunCounts({ turn }: LeadAgent, trace: TraceEntry[]): void 
 
 /** The last word is true, whatever the model has made of it. */
 export async function tellRunCounts(runtime: LeadAgent): Promise<void> {
-  const { signal, runCounts: text } = runtime.turn;
-  if (text && !signal.aborted) await postModelMessage(runtime, { text });
+  const { turn } = runtime;
+  const { signal, runCounts: text, childStates } = turn;
+  if (!text || signal.aborted) return;
+  await postModelMessage(runtime, { text });
+  // "Run it" says nothing to a later chat that is to do the same.
+  const scenarios = [...childStates.values()].filter(isNewRun).map(({ label }) => label);
+  turn.findings ??= { summary: text, scenarios, issues: [], areas: [] };
 }

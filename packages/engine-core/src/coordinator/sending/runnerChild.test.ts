@@ -113,6 +113,16 @@ test('plans run side by side, and each result names its own run', async () => {
   await end();
 });
 
+test('a later chat that is to do the same learns which plans "run it" meant', async () => {
+  const { chat } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS RUN_PLANS');
+  chat.script(callTool('spawn_agent', { ...runPlan('a'), label: 'Run: Plan a', prompt: '' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run it');
+  expect(chat.store.journal.at(-1)?.findings).toMatchObject({
+    summary: expect.stringMatching(/^Saved plans: 1 passed/),
+    scenarios: ['Run: Plan a'],
+  });
+});
+
 test('what is to be tested besides saved plans is tested, whatever the model makes of it', async () => {
   const { chat } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS RUN_PLANS BESIDES');
   chat.script(

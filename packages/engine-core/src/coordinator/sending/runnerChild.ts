@@ -174,6 +174,7 @@ function endOfRun(how: RunEnd, record: TestPlanV2Run | undefined, refusal: strin
     id: record.id,
     status: record.status,
     summary: record.summary,
+    dismissedCauses: record.dismissedCauses,
     verdict: runVerdict(record),
   };
   if (run && run.status !== 'running' && run.status !== 'cancelled') return { status: 'completed', run };

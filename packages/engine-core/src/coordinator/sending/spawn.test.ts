@@ -109,7 +109,7 @@ test('whoever gets a used browser is told, so that no plan begins with a full ca
   });
   const isTold = async (prompt: string) => {
     await chat.answerTo('spawn_agent', { ...cart, prompt });
-    return JSON.stringify(chat.requests.at(-1)?.prompt).includes('Other agents have worked in this browser');
+    return JSON.stringify(chat.requests.at(-1)?.prompt).includes('Other tests have used your browser');
   };
   expect(await isTold('Test the cart')).toBe(false);
   expect(await isTold('Test the checkout')).toBe(true);

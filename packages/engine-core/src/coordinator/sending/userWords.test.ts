@@ -1,20 +1,26 @@
 import { expect, test } from 'vitest';
 import { describeUserWords, wordsBehindRun } from './userWords.ts';
 
+const said = (texts: readonly string[]) => texts.map(text => ({ text }));
+
 test('what was forbidden first is still heard after pasted logs', () => {
   const log = `This came up:\n${'at load (app.js:88:21)\n'.repeat(400)}\nNever delete an account for it.`;
   const userTexts = ['Test the shop, but place no orders', log, log.replace('This', 'That')];
-  const told = describeUserWords({ userTexts, goal: 'Now the search' }, 'Test the search');
+  const told = describeUserWords({ userTexts: said(userTexts), goal: 'Now the search' }, 'Test the search');
   for (const words of ['place no orders', 'This came up', 'Never delete', 'Now the search'])
     expect(told).toContain(words);
-  expect(wordsBehindRun({ userTexts, goal: 'Run my plans' })).toMatch(/place no orders.*Run my plans$/s);
+  expect(wordsBehindRun({ userTexts: said(userTexts), goal: 'Run my plans' })).toMatch(
+    /place no orders.*Run my plans$/s,
+  );
 });
 
 test('after weeks, a limit in the middle of a sentence is still heard', () => {
   const first =
     'Please go through the whole checkout again, but never press "Order now", the warehouse ships for real';
   const userTexts = [first, ...Array.from({ length: 200 }, (_, day) => `${day}: ${first.slice(0, 90)}`)];
-  expect(describeUserWords({ userTexts, goal: 'Now the search' }, 'Test the search')).toContain(first);
+  expect(
+    describeUserWords({ userTexts: said(userTexts), goal: 'Now the search' }, 'Test the search'),
+  ).toContain(first);
 });
 
 test('agents read all that was said in the order in which it was said, whatever the goal is made of', () => {
@@ -25,6 +31,6 @@ test('agents read all that was said in the order in which it was said, whatever 
   ];
   const goal = `${userTexts[0]}\n${userTexts[2]}`;
   const inOrder = new RegExp(userTexts.join('\\s+'));
-  expect(describeUserWords({ userTexts, goal }, 'Test the shop')).toMatch(inOrder);
-  expect(wordsBehindRun({ userTexts, goal })).toMatch(inOrder);
+  expect(describeUserWords({ userTexts: said(userTexts), goal }, 'Test the shop')).toMatch(inOrder);
+  expect(wordsBehindRun({ userTexts: said(userTexts), goal })).toMatch(inOrder);
 });

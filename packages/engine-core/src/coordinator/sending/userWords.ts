@@ -1,6 +1,7 @@
 import { ends } from '../../reading/words.ts';
+import { tell } from '../chat/said.ts';
 import { isStopReply } from '../hearing/stopReply.ts';
-import type { CoordinatorTurn } from '../turn.ts';
+import type { CoordinatorTurn, Said } from '../turn.ts';
 
 const MOST_CHARS = 12_000;
 /** Of a chat that goes on for weeks. Half a sentence may lack its "do not". */
@@ -22,31 +23,30 @@ function shortened(texts: readonly string[], goal = '', most = Number.POSITIVE_I
   return told.filter((text, place) => goal.includes(text) || place >= told.length - MOST_SHORT).join('\n\n');
 }
 
-type Said = Pick<CoordinatorTurn, 'userTexts' | 'goal'>;
+type Words = Pick<CoordinatorTurn, 'userTexts' | 'goal'>;
 
 /** In the order in which it was written: "place no orders" may take back what an older part of the goal allows. */
-function inOrder({ userTexts, goal }: Said, prompt?: string): string {
-  const longestFirst = userTexts.toSorted((one, other) => other.length - one.length);
-  const isReworded = longestFirst.reduce((left, text) => left.replace(text, ''), goal).trim() !== '';
-  const texts = isReworded ? [...userTexts.filter(text => !goal.includes(text)), goal] : userTexts;
-  return shortened(
-    texts.filter(text => text !== '' && !isStopReply(text) && !prompt?.includes(text)),
-    goal,
-  );
+function inOrder({ userTexts, goal }: Words, prompt?: string): string {
+  const longestFirst = userTexts.toSorted((one, other) => other.text.length - one.text.length);
+  const isReworded = longestFirst.reduce((left, { text }) => left.replace(text, ''), goal).trim() !== '';
+  const isIn = (whole: string, { text, repliesTo }: Said) => !repliesTo && whole.includes(text);
+  const said = isReworded ? [...userTexts.filter(each => !isIn(goal, each)), { text: goal }] : userTexts;
+  const news = said.filter(each => !isStopReply(each.text) && !isIn(prompt ?? '', each));
+  return shortened(news.filter(({ text }) => text !== '').map(tell), goal);
 }
 
 /** For saved plans: what the user forbade before asking for the run holds for it, too. */
-export const wordsBehindRun = (said: Said): string => inOrder(said);
+export const wordsBehindRun = (said: Words): string => inOrder(said);
 
 /**
  * For every agent, whoever has put its task into words: a limit such as "but place no orders" gets lost on the way through
  * scopes and plans.
  */
-export function describeUserWords(said: Said, prompt: string): string | undefined {
+export function describeUserWords(said: Words, prompt: string): string | undefined {
   const words = inOrder(said, prompt);
   return (
     words &&
-    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions. Where they contradict each other, the latest counts.`
+    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first, and what they reply to:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions. Where they contradict each other, the latest counts.`
   );
 }
 
@@ -54,7 +54,7 @@ export function describeUserWords(said: Said, prompt: string): string | undefine
 export function laterWords(turn: CoordinatorTurn): () => string | undefined {
   let heard = turn.userTexts.length;
   return () => {
-    const words = shortened(turn.userTexts.slice(heard));
+    const words = shortened(turn.userTexts.slice(heard).map(tell));
     heard = turn.userTexts.length;
     return (
       words &&

@@ -159,3 +159,27 @@ test('the card tells what is gone, also where the lead agent has settled that it
   expect(findingsIn(chat)[0]?.data.verdict.rationale).toContain('No longer there: The total is wrong.');
   await end();
 });
+
+test('a defect that the user has dismissed, and calls one after all in another chat, speaks against a release again', async () => {
+  const label = (text: string) =>
+    text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_RECORDS CHANGE';
+  const chat = newCoordinator({
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(label(prompt.trimEnd().split('\n').at(-1)!)) : undefined,
+  });
+  const title = 'The total is wrong';
+  const issue = { id: 'i1', projectId: 'p1', status: 'dismissed', title, severity: 'high', dismissedAt: 5 };
+  chat.store.issues.set('i1', {
+    ...issue,
+    description: '',
+    reproSteps: [],
+    url: '',
+  } as unknown as IssueRecord);
+  // Of other chats the user and the agent know titles alone.
+  const again = { issue_id: title, reason: 'The user says so', is_defect: true };
+  chat.script(callTool('resolve_issue', again), say('Noted.'));
+  await chat.runtime.sendMessage(chat.session, 'I was wrong, that total is a bug');
+  chat.script(say('Yes.'));
+  await chat.runtime.sendMessage(chat.session, 'Can we ship?');
+  expect(chat.store.messages.at(-1)?.text).toContain(`- ${title} (high)`);
+});

@@ -1,10 +1,16 @@
+import type { ChatSession } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
+import type { ReportedIssue } from '../../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { isSettled, isTakenBack } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { dedupeReportedIssues, haveSameTitle } from '../../issues/sameIssues.ts';
 import { answer, textArgument } from '../../runtime/toolAnswer.ts';
 import { cardsOf } from '../chat/cards.ts';
+import { latestRuns } from '../chat/runsElsewhere.ts';
+import { tellOutdated } from '../chat/runsInWords.ts';
 import { issuesAlone } from '../findings/cardIssues.ts';
-import { dismiss, resolveIfRetested } from '../findings/resolving.ts';
+import { decideForUser, resolveIfRetested } from '../findings/resolving.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasCalledNoDefect } from './userDecisions.ts';
 
@@ -13,19 +19,23 @@ export async function handleResolveIssue(
   { args }: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
-  const [id, reason] = [textArgument(args.issue_id), textArgument(args.reason)];
+  const reason = textArgument(args.reason);
+  const isDefect = args.is_defect === true;
+  const named = textArgument(args.issue_id);
+  const [issueNamed, ...others] = await findNamed(runtime, session, named, isDefect);
+  if (issueNamed && others.length > 0) return severalNamed([issueNamed, ...others]);
+  // A card may hold what is not stored.
+  const id = issueNamed?.id ?? named;
+  if (isDefect) return reopen(runtime, session, id);
   const resolution = await resolveIfRetested(runtime, session, id);
-  if (!resolution)
-    return answer({
-      status: 'error',
-      error: `Issue "${id}" not found. Take its id from CONFIRMED ISSUES or from the result of the agent that reported it.`,
-    });
+  if (!resolution) return notFound(id);
   const { issue, isRetested } = resolution;
   const { status, title } = issue;
   if (status !== 'dismissed' && !isRetested) {
     if (await hasCalledNoDefect(runtime, toReportedIssue(issue), shownIssues(runtime))) {
-      await dismiss(runtime, session, issue);
-      return answer({ status: 'dismissed', title });
+      await decideForUser(runtime, session, issue, 'dismissed');
+      const tellUser = tellOutdated(await latestRuns(runtime, session));
+      return answer({ status: 'dismissed', title, ...(tellUser && { tellUser }) });
     }
     return answer({
       status: 'error',
@@ -34,6 +44,44 @@ export async function handleResolveIssue(
   }
   runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, status, reason });
   return answer({ status, title });
+}
+
+const notFound = (id: string): ToolCallResult =>
+  answer({
+    status: 'error',
+    error: `Issue "${id}" not found. Take its id from CONFIRMED ISSUES or from the result of the agent that reported it, or its title as the user has read it.`,
+  });
+
+const severalNamed = (issues: readonly ReportedIssue[]): ToolCallResult =>
+  answer({
+    status: 'error',
+    error: `Several issues have that title. Give the id of the one that the user means: ${issues.map(({ id, url, description }) => `${id} (${url}: ${description})`).join('; ')}`,
+  });
+
+/**
+ * Of what other chats have found, and nobody has judged, the user has read the title alone. Several are of several pages, and
+ * the model has to say which one the user means.
+ */
+async function findNamed(
+  { baseDeps }: LeadAgent,
+  { projectId }: ChatSession,
+  named: string,
+  isClosed: boolean,
+): Promise<ReportedIssue[]> {
+  const stored = await baseDeps.issuesRepo.list(projectId);
+  const known = stored.find(({ id }) => id === named);
+  const namesakes = stored.filter(
+    issue => haveSameTitle(issue, { title: named }) && !isTakenBack(issue) && isSettled(issue) === isClosed,
+  );
+  return dedupeReportedIssues((known ? [known] : namesakes).map(toReportedIssue));
+}
+
+/** Agents keep quiet about what was dismissed, so the user's word has to be enough. */
+async function reopen(runtime: LeadAgent, session: ChatSession, id: string): Promise<ToolCallResult> {
+  const issue = (await runtime.baseDeps.issuesRepo.list(session.projectId)).find(each => each.id === id);
+  if (!issue) return notFound(id);
+  await decideForUser(runtime, session, issue, 'confirmed');
+  return answer({ status: 'confirmed', title: issue.title });
 }
 
 /** Of the latest test, in the user's order. Nobody speaks of older ones without their name. */

@@ -292,3 +292,16 @@ test('a plan is saved with the size in which an agent went its way', async () =>
   chat.runtime.turn.layout = 'mobile';
   expect(await sizeOf('Open the cart')).toBe(390);
 });
+
+test('a saved plan gets another size only when the user wants that', async () => {
+  const { runtime, store, answerTo } = await begun();
+  const sizeAfter = async (change: object) => {
+    await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps, ...change });
+    return store.plans.get('tp_1')?.config?.screenWidth;
+  };
+  // "Now on the phone" was about what is tested in this chat.
+  runtime.turn.layout = 'mobile';
+  expect(await sizeAfter({ title: 'Bill' })).toBeUndefined();
+  expect(await sizeAfter({ layout: 'tablet' })).toBe(834);
+  expect(await sizeAfter({ title: 'Bill' })).toBe(834);
+});

@@ -99,17 +99,17 @@ export async function savePlan(
   const own = await completeSteps(runtime, steps, stored, others);
   const wanted = stored ? own : withPlace(own, session.config);
   const { steps: completed, edits } = await keepUnaskedChecks(runtime, wanted, stored);
+  // "The same plan for phones" may come from a test in another size. One that is saved already keeps its own.
+  const layout =
+    args.layout ?? (stored ? undefined : (runtime.turn.layout ?? layoutOfDraft(runtime.turn, steps)));
   const write = ({ authMode: earlierMode, ...kept }: Omit<TestPlanRecord, 'title' | 'steps'>) => ({
     ...kept,
+    ...(layout && { config: { ...kept.config, ...screenOf(layout) } }),
     title: args.title,
     ...normalizeAuthSetup(completed, { authModeHint: args.authMode ?? earlierMode }),
     updatedAt: Date.now(),
   });
-  // "The same plan for phones" may come from a test in another size.
-  const layout = runtime.turn.layout ?? layoutOfDraft(runtime.turn, steps);
-  const plan = stored
-    ? await changePlan(runtime, stored, write)
-    : write({ ...newPlan(session), ...(layout && { config: screenOf(layout) }) });
+  const plan = stored ? await changePlan(runtime, stored, write) : write(newPlan(session));
   if (!plan) return refuse(CHANGED_SINCE);
   if (!stored) {
     await testPlanV2Repo.upsert(plan);
@@ -135,8 +135,8 @@ export async function savePlan(
   });
 }
 
-const contentOf = ({ title, authMode, steps }: TestPlanRecord): string =>
-  stableStringify([title, authMode, steps]);
+const contentOf = ({ title, authMode, steps, config }: TestPlanRecord): string =>
+  stableStringify([title, authMode, steps, config]);
 
 const SIGN_IN_KEPT =
   'Saved your login as a reusable setup step — future runs reuse your session and skip re-logging-in.';
@@ -235,7 +235,8 @@ async function completeSteps(
   const all = asked.length > 0 ? [...asked, ...files.map(hide)] : userTexts;
   const texts = stored ? [hide(latestTask(turn))] : all;
   const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal };
-  return [...pinned, ...((await findOwedChecks(runtime, pinned, { texts, others }, asker)) ?? [])];
+  const { owed = [] } = (await findOwedChecks(runtime, pinned, { texts, others }, asker)) ?? {};
+  return [...pinned, ...owed];
 }
 
 /** An agent of this turn has written just these steps, and was asked then. Since an earlier turn the user may want more. */

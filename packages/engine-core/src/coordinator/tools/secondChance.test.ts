@@ -89,6 +89,32 @@ test.each<[remark: string, label: string, ...answers: Answer[]]>([
   expect(JSON.stringify(lead?.prompt.at(-1))).toContain('these agents were stopped');
 });
 
+test.each([
+  ['QA_TASK_SPECIFIC', 'treat both as one'],
+  ['QA_TASK_SPECIFIC INSTEAD', 'do only what it asks'],
+])('after an earlier result, %s in the middle of work has the lead agent "%s"', async (label, told) => {
+  let hasWritten: Promise<void> | undefined;
+  const chat = newCoordinator({
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(prompt.endsWith('voucher work?') ? label : 'QA_TASK_SPECIFIC')
+        : undefined,
+    async atMoment(name) {
+      if (name !== 'explorer' || hasWritten || findingsIn(chat).length === 0) return;
+      hasWritten = chat.runtime.sendMessage(chat.session, 'Does the voucher work?');
+      await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the login');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  await hasWritten;
+  const isLead = ({ tools }: (typeof chat.requests)[number]) =>
+    tools?.some(({ name }) => name === 'present_checkpoint');
+  const heard = chat.requests.filter(isLead).map(({ prompt }) => JSON.stringify(prompt.at(-1)));
+  expect(heard.find(text => text.includes('Does the voucher work?'))).toContain(told);
+});
+
 test('the areas of a new scope are tested, and nobody is told that they are not', async () => {
   let hasWritten: Promise<void> | undefined;
   const area = { name: 'Cart', url: 'https://shop.test/', reason: '', requires_auth: false, risk: 'high' };

@@ -53,7 +53,8 @@ export async function describeNews(
   const today = currentDate();
   return [
     prompt && !prompt.includes(today) ? `[Today is ${today}.]` : '',
-    news && `[New since the lists of your instructions were written:]\n${news.trim()}`,
+    news &&
+      `[New since the lists of your instructions were written. Where they say otherwise, this holds:]\n${news.trim()}`,
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -13,7 +13,7 @@ import { entranceOf } from './childSession.ts';
 export async function buildChildPrompt(
   runtime: LeadAgent,
   order: ExplorerOrder,
-  { found, isUsed }: ChildBrowser,
+  { found }: ChildBrowser,
 ): Promise<string> {
   const { prompt, intent, wall, context, resumes, max_iterations: budget } = order;
   // Whoever takes over finds the account signed in.
@@ -22,7 +22,6 @@ export async function buildChildPrompt(
   return [
     signIn ? `${signIn}\n\nTask instructions:\n\n${prompt}` : prompt,
     found && describeBrowser(found),
-    isUsed && USED_BROWSER,
     resumes?.result && describeWork(resumes.result),
     wall,
     intent.scope && describeScope(intent),
@@ -49,9 +48,6 @@ function describeScope({ scope = [], isDiscovery, allowExternalNavigation }: Are
 
 const describeEntrance = (address: string): string =>
   `The user enters the app by ${address}, which may decide what version of it one sees. Your browser has been there already. The plan in your report begins with that address, too.`;
-
-const USED_BROWSER =
-  'Other agents have worked in this browser. What they did may still show, such as things in a cart or a sign-in: leave it out of your results. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser.';
 
 function describeBrowser({ isOpen, lastUrl }: FoundBrowser): string {
   const place = lastUrl ? ` The last page was ${lastUrl}` : '';

@@ -4,11 +4,12 @@ import { type ProjectAuthContext, resolveProjectAuthContext } from '../../../acc
 import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps, PlanRequest } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
+import { unlessAborted } from '../../../ground/abort.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
 import { type ChildBrowser, type ExplorerOrder, type FoundBrowser, SIGNING_IN } from '../order.ts';
-import { laterWords } from '../userWords.ts';
+import { laterWords, wordsBehindRun } from '../userWords.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
 
 /** Begins a conversation of its own. `id` also names the browser: children with the same one share page and sign-in. */
@@ -36,6 +37,8 @@ export function childDeps({ baseDeps, sessionId, turn }: LeadAgent, session: Cha
     emailPolicyResolver: _policy,
     sampleFilesService: _samples,
     fileReadService: _files,
+    // A saved plan may be about any app of the project.
+    isForeignAccount: _isForeign,
     ...shared
   }: AgentDependencies = baseDeps;
   return {
@@ -44,6 +47,7 @@ export function childDeps({ baseDeps, sessionId, turn }: LeadAgent, session: Cha
     imageStorageService: childImageStore(baseDeps.imageStorageService, sessionId),
     spawnedByCoordinator: true,
     takeLaterWords: laterWords(turn),
+    untilHeard: () => unlessAborted(turn.signal, () => turn.beingRead ?? Promise.resolve()),
   };
 }
 
@@ -55,7 +59,7 @@ export const authContextOf = ({ session, intent }: ExplorerOrder): ProjectAuthCo
 export function newExplorer(
   runtime: LeadAgent,
   order: ExplorerOrder,
-  { sessionId: id, found, isElsewhere }: ChildBrowser,
+  { sessionId: id, found, isUsed, isElsewhere }: ChildBrowser,
   task: string,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
   const config = childConfig(order);
@@ -68,9 +72,11 @@ export function newExplorer(
   const deps: ExplorerDeps = {
     ...childDeps(runtime, session),
     isChildAgent: true,
+    isForeignAccount: runtime.baseDeps.isForeignAccount,
     planRequest: planRequestOf(runtime, order),
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
+    isBrowserUsed: isUsed,
     // No address that the user has written of something else.
     startUrl: isElsewhere ? config.initialUrl : (firstPageOf(order) ?? task),
   };
@@ -81,10 +87,12 @@ export function newExplorer(
 function planRequestOf({ chat, turn }: LeadAgent, { label, session }: ExplorerOrder): PlanRequest {
   const { initialUrl, replacedUrl: projectUrl = initialUrl } = session.config;
   if (label === SIGNING_IN) return { texts: [], projectUrl };
-  if (turn.scope === 'specific') return { texts: [turn.goal], projectUrl };
+  const said = [...turn.notes, wordsBehindRun(turn)].join('\n\n');
+  const wanted = { texts: [turn.goal], said, projectUrl };
+  if (turn.scope === 'specific') return wanted;
   const others = (chat.unfinished?.approved ?? []).filter(({ plan }) => plan.area !== label);
   return {
-    ...{ texts: [turn.goal], projectUrl },
+    ...wanted,
     others: others.map(({ plan }) => [plan.area, ...(plan.focus ?? [])].join(' ')),
   };
 }
