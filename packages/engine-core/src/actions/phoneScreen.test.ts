@@ -113,6 +113,12 @@ test.each<[what: string, before: ScreenElement[], after: ScreenElement[], hit: o
     [text('Saved', 0), text('Clean?', 10), button('Yes', 20), text('Friendly?', 30), button('Yes', 40)],
     { y: 25, clickTarget: { text: 'Yes' } },
   ],
+  [
+    'who adds a thing once more does not get the next one',
+    [text('Lamp', 0), button('Add', 10), text('Mug', 20), button('Add', 30)],
+    [text('Lamp', 0), button('+', 10), text('Mug', 20), button('Add', 30)],
+    { y: 15, clickTarget: { text: '+' } },
+  ],
   ['a bare place is not tapped', [text('Shop', 0), button('Pay', 10)], [text('Shop', 0)], { instead: '' }],
   [
     'of rooms that are all alike, the number counts',

@@ -5,26 +5,14 @@ import { formatDomEvents } from '../browser/capture/domEvents.ts';
 import { writeOutline } from '../browser/capture/outline.ts';
 import { findChanges } from '../browser/capture/pageChanges.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
-import type { Rectangle, ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
+import type { ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
 import type { PassedMessage } from '../inPage/capture/messages.ts';
 import { withoutNumbers } from '../reading/words.ts';
 import type { Point } from './mobileCoordinates.ts';
 import { isScroll, joined, scrollOf } from './phoneScrolling.ts';
-import {
-  gapBetween,
-  isControl,
-  isSame,
-  isWithin,
-  keyOf,
-  nodesOf,
-  sizeOf,
-  type Thing,
-  thingsOf,
-} from './phoneThings.ts';
+import { isControl, isSame, isWithin, keyOf, nodesOf, sizeOf, type Thing, thingsOf } from './phoneThings.ts';
+import { LONGEST_NAME, NamedThings } from './phoneTwins.ts';
 
-const LONGEST_NAME = 80;
-/** Such as title, author and price. */
-const MOST_WORDS = 3;
 /** How much of the screen something without a word has to cover before its words tell little. */
 const DOMINANT_SHARE = 0.4;
 /** And what takes taps, to be no card but the background. */
@@ -53,14 +41,6 @@ export interface Sight {
 export interface Aimed extends Point {
   clickTarget?: ClickTarget;
 }
-
-/** Texts by which people tell a control from others with its name. */
-interface Beside {
-  near?: readonly Thing[];
-  row?: readonly Thing[];
-}
-
-const wordsIn = ({ near = [], row = [] }: Beside): string[] => [...near, ...row].map(({ name }) => name);
 
 interface Glimpse {
   at: number;
@@ -179,9 +159,9 @@ export class PhoneScreen {
     if (!thing) return undefined;
     if (thing.role === 'textbox') this.#field = thing;
     const { role, element } = thing;
-    const name = this.#nameOf(thing);
-    const isKnown = name && this.#namesakesOf(thing, name).length < 2;
-    const beside = isKnown ? '' : this.#wordsBeside(thing).join(', ').slice(0, LONGEST_NAME);
+    const name = this.#named.nameOf(thing);
+    const isKnown = name && this.#named.namesakesOf(thing, name).length < 2;
+    const beside = isKnown ? '' : this.#named.wordsBeside(thing).join(', ').slice(0, LONGEST_NAME);
     const disabled = element.enabled === false;
     return { tag: '', role, text: name, accessibleName: name, ...(beside && { beside }), disabled };
   }
@@ -204,9 +184,9 @@ export class PhoneScreen {
       this.#field = now.#field ?? this.#field;
       return { ...point, clickTarget };
     };
-    const there = meant ? this.#find(meant, now)[1] : [];
+    const there = meant ? this.#named.find(meant, now.#named)[1] : [];
     if (hit && there.includes(hit)) return touch({ x, y });
-    const moved = meant ? this.#findMoved(meant, now) : [];
+    const moved = meant ? this.#named.findMoved(meant, now.#named) : [];
     if (meant && moved.length === 1) {
       const { area } = moved[0]!;
       // At the edge of the screen it may be cut off.
@@ -216,107 +196,17 @@ export class PhoneScreen {
         y: area.y + Math.min(down, area.height - 1),
       });
     }
-    const isGone = meant && there.length === 0 && (now.hasMissed(x, y) || this.#isTwin(meant, hit, now));
-    const isOther = isGone || moved.length > 1 || (hit !== undefined && now.#findMoved(hit, this).length > 0);
-    const [wanted, found] = [meant && this.#nameOf(meant), hit && now.#nameOf(hit)];
+    const isGone =
+      meant && there.length === 0 && (now.hasMissed(x, y) || this.#named.isTwin(meant, hit, now.#named));
+    const isOther =
+      isGone || moved.length > 1 || (hit !== undefined && now.#named.findMoved(hit, this.#named).length > 0);
+    const [wanted, found] = [meant && this.#named.nameOf(meant), hit && now.#named.nameOf(hit)];
     const isLeft = meant?.role === hit?.role && withoutNumbers(wanted ?? '') === withoutNumbers(found ?? '');
     return isOther || (isUntouched && !isLeft) ? { instead: found ?? '' } : touch({ x, y });
   }
 
-  /** A thing of this screen, here and on another one. Of buttons that say the same, what stands beside them tells which is which. */
-  #find(thing: Thing, other: PhoneScreen): [here: Thing[], there: Thing[]] {
-    const name = this.#nameOf(thing);
-    const [here, there] = [this.#namesakesOf(thing, name), other.#namesakesOf(thing, name)];
-    if (here.length < 2 && there.length < 2) return [here, there];
-    const telling = this.#tellingWords(thing, here);
-    if (telling.length > 0) {
-      // A message may have come besides, or a state be another one.
-      const counts = there.map(
-        each => other.#wordsBeside(each).filter(words => telling.includes(words)).length,
-      );
-      const most = Math.max(1, ...counts);
-      return [[thing], there.filter((_, index) => counts[index] === most)];
-    }
-    const words = this.#wordsBeside(thing).join();
-    return [
-      here.filter(each => this.#wordsBeside(each).join() === words),
-      there.filter(each => other.#wordsBeside(each).join() === words),
-    ];
-  }
-
-  /** Whether the other thing only has the same name, as the same button in the next row. */
-  #isTwin(thing: Thing, other: Thing | undefined, screen: PhoneScreen): boolean {
-    const twins = this.#namesakesOf(thing, this.#nameOf(thing));
-    const isNamesake = other?.role === thing.role && screen.#nameOf(other) === this.#nameOf(thing);
-    return isNamesake && this.#tellingWords(thing, twins).length > 0;
-  }
-
-  /** What stands beside this one alone. A number counts up, and says by then what another row has said before. */
-  #tellingWords(thing: Thing, twins: readonly Thing[]): string[] {
-    const others = new Set(twins.flatMap(each => (each === thing ? [] : this.#wordsBeside(each))));
-    const isTelling = (words: string) => !/\d/.test(words) && !others.has(words);
-    const { near, row } = this.#textsBeside(thing);
-    return [...wordsIn({ near }).filter(isTelling).slice(-1), ...wordsIn({ row }).filter(isTelling)];
-  }
-
-  #wordsBeside(thing: Thing): string[] {
-    return wordsIn(this.#textsBeside(thing));
-  }
-
-  /** Where the other screen has it, and this one does not. */
-  #findMoved(thing: Thing, other: PhoneScreen): Thing[] {
-    const [here, there] = this.#find(thing, other);
-    return there.filter(
-      ({ area, element }) =>
-        !element.covered && !here.some(each => each.area.x === area.x && each.area.y === area.y),
-    );
-  }
-
-  #namesakesOf({ role }: Thing, name: string): Thing[] {
-    return this.#things.filter(other => other.role === role && this.#nameOf(other) === name);
-  }
-
-  /** A row that can be tapped has its words in its parts. */
-  #nameOf({ name, area }: Thing): string {
-    return (name || this.#wordsIn(area)).slice(0, LONGEST_NAME);
-  }
-
-  /** Of a control that its name may not tell from others: what stands in its row, and near it where that has no words. */
-  #textsBeside(thing: Thing): Beside {
-    const twins = this.#namesakesOf(thing, this.#nameOf(thing)).filter(isControl);
-    if (!twins.includes(thing)) return {};
-    const texts = this.#things.filter(
-      other =>
-        other.name &&
-        !isWithin(other.area, thing.area) &&
-        (!isControl(other) || isWithin(thing.area, other.area)),
-    );
-    const { y, height } = thing.area;
-    const row = texts.filter(({ area }) => area.y < y + height && y < area.y + area.height);
-    if (row.some(({ name }) => /\p{L}/u.test(name))) return { row };
-    const others = texts.filter(text => !row.includes(text));
-    return { near: this.#nearestOf(others, thing, twins), row };
-  }
-
-  /** Above it, or below it where each of its twins has its words there. The nearest one comes last. */
-  #nearestOf(texts: readonly Thing[], thing: Thing, twins: readonly Thing[]): Thing[] {
-    const places = new Map(this.#things.map((each, index) => [each, index]));
-    const between = (one?: Thing, other?: Thing) => {
-      const [from, to] = [one ? places.get(one)! : -1, other ? places.get(other)! : places.size];
-      return texts.filter(text => from < places.get(text)! && places.get(text)! < to);
-    };
-    const around = twins.map((twin, index) => ({
-      twin,
-      above: between(twins[index - 1], twin).slice(-MOST_WORDS),
-      below: between(twin, twins[index + 1])
-        .slice(0, MOST_WORDS)
-        .reverse(),
-    }));
-    const isBelow = around.every(
-      ({ twin, above, below }) => gapBetween(twin, below.at(-1)) < gapBetween(twin, above.at(-1)),
-    );
-    const { above, below } = around[twins.indexOf(thing)]!;
-    return isBelow ? below : above;
+  get #named(): NamedThings {
+    return new NamedThings(this.#things);
   }
 
   /** The smallest one first. */
@@ -337,7 +227,7 @@ export class PhoneScreen {
   hasMissed(x: number, y: number): boolean {
     const isGround = ({ area, element }: Thing) =>
       sizeOf(area) >= (element.clickable ? GROUND_SHARE : DOMINANT_SHARE) * this.#size &&
-      this.#wordsIn(area) !== '';
+      this.#named.wordsWithin(area) !== '';
     return this.#things.length > 0 && this.#thingsAt(x, y).every(isGround);
   }
 
@@ -351,13 +241,6 @@ export class PhoneScreen {
   /** Into which typing goes. */
   get field(): { name: string; value: string } | undefined {
     return this.#field;
-  }
-
-  #wordsIn(area: Rectangle): string {
-    return this.#things
-      .filter(thing => thing.name && isWithin(thing.area, area))
-      .map(({ name }) => name)
-      .join(' ');
   }
 }
 
