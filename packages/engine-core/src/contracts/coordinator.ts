@@ -152,7 +152,7 @@ export interface AskedFor {
   /** The user wants to see what is to be tested before anything is. */
   showsFirst?: true;
   /** The user says that something which was found is mended, or asks whether it is. */
-  isFixed?: true;
+  isFixed?: true | 'all';
   /** Besides the chat's own address it is to be tested there. */
   alsoAt?: readonly string[];
   /** The size in which the app is to be seen for it. */

@@ -87,8 +87,8 @@ export class CoordinatorTurn {
   userTexts: readonly Said[] = [];
   /** What the user wants heeded in all tests of the project. */
   notes: readonly string[] = [];
-  /** Until somebody knows whether the user's newest message lets the agents at work go on. Otherwise the turn ends. */
-  beingRead: Promise<void> | undefined;
+  /** Until somebody knows whether the user's newest messages let the agents at work go on. Otherwise the turn ends. */
+  beingRead: Promise<unknown> | undefined;
   /** Made fit for the turn at the first need. */
   conversation: Promise<void> | undefined;
 

@@ -146,6 +146,8 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
   const [url, label, credentialName, direction] = ['url', 'label', 'credentialName', 'direction'].map(name =>
     textArgument(input[name]),
   );
+  // Which sends a form like its button.
+  const sent = input.pressEnter || input.submit ? ' and press Enter' : '';
   switch (toolName) {
     case 'navigate':
       return url ? `navigate(${url})` : toolName;
@@ -159,7 +161,7 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     }
     case 'type_text_at':
     case 'set_focused_input_value':
-      return label ? `type into ${label}` : toolName;
+      return label ? `type into ${label}${sent}` : toolName;
     case 'key_combination':
       return Array.isArray(input.keys) ? `press ${input.keys.join('+')}` : toolName;
     case 'type_project_credential_at':
@@ -171,7 +173,8 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
       return `scroll(${direction || toolName})`;
     default:
       if (!isMobileAction(toolName)) return toolName;
-      if (label) return toolName === 'mobile_type_text' ? `type into ${label}` : `${toolName} ${label}`;
+      if (label)
+        return toolName === 'mobile_type_text' ? `type into ${label}${sent}` : `${toolName} ${label}`;
       // A point says nothing to people, and every tap would look like the one before.
       return textArgument(input.intent) || toolName;
   }

@@ -2,6 +2,7 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
+import { within } from '../../ground/abort.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { textOf } from '../../reading/words.ts';
 import { tellsSecret } from '../chat/judgedWords.ts';
@@ -27,7 +28,8 @@ export async function answeredBesideWork(
   const { text } = request;
   if (!isAtWork(runtime) || !mayBeQuestion(request)) return false;
   const { promise, resolve: letGoOn } = Promise.withResolvers<void>();
-  turn.beingRead = promise;
+  // A quick "thanks" does not overtake the warning ahead of it, and a lost request holds up nobody for long.
+  turn.beingRead = Promise.all([turn.beingRead, within(LONGEST_PAUSE_MS, promise)]);
   try {
     // An account is taken up with the next turn, and no model reads it before that.
     if (await tellsSecret(runtime, text)) return false;
@@ -54,6 +56,9 @@ export async function answeredBesideWork(
   }
 }
 
+/** Longer than a model takes that answers at all. */
+const LONGEST_PAUSE_MS = 60_000;
+
 /** On something that a new turn would end, and not on a question of its own to the user. */
 function isAtWork({ turn, chat }: LeadAgent): boolean {
   const { signal, lane, findingsPresented, isConcluded, isHalted } = turn;
@@ -77,7 +82,9 @@ async function answerQuestion(
   const { turn, baseDeps } = runtime;
   // The turn may have moved the chat since the message was written.
   const now = (await baseDeps.chatRepo.getSession(session.id).catch(() => null)) ?? session;
-  const { intent, answerMode, forbidden, testsAt, asksForVerdict }: Classification = asksToGoOn(text)
+  const { intent, answerMode, forbidden, testsAt, standingRule, asksForVerdict }: Classification = asksToGoOn(
+    text,
+  )
     ? { intent: 'conversation' }
     : await classifyTurnIntentAndScope(runtime, {
         text,
@@ -89,8 +96,8 @@ async function answerQuestion(
         awaitsGoAhead: false,
         underWay: turn.goal,
       });
-  // "Never on the live site!", while they are there, or "Sorry, it's on port 3001"
-  if (forbidden || testsAt) return undefined;
+  // "Never on the live site!", while they are there, "Sorry, it's on port 3001", or "Careful, those are real customers"
+  if (forbidden || testsAt || standingRule !== undefined) return undefined;
   switch (intent) {
     case 'internal_info_request':
       letGoOn();

@@ -26,7 +26,7 @@ import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { issuesAlone } from './cardIssues.ts';
 import { controlBehind, hasUsed } from './childIssues.ts';
-import { type RetestOutcome, readOutcome } from './retestOutcome.ts';
+import { type RetestOutcome, readOutcome, wouldHaveMet } from './retestOutcome.ts';
 import { calledFixed } from './sameWork.ts';
 
 interface Resolution {
@@ -250,10 +250,11 @@ const isAbout = ({ label, result }: ChildState, { title, description = '' }: Iss
 
 /** Whether the records show that an agent did what it takes to see the defect, whatever agents and judges say. */
 async function haveRepeated(
-  { baseDeps, sessionId, turn }: LeadAgent,
+  runtime: LeadAgent,
   issue: IssueRecord,
   agents: readonly ChildState[],
 ): Promise<boolean> {
+  const { baseDeps, sessionId, turn } = runtime;
   const { id, url } = issue;
   const control = controlBehind(issue);
   const isAskedFor = turn.retested === id;
@@ -265,23 +266,27 @@ async function haveRepeated(
   const isOpened = (before: string | undefined, pages: readonly string[]) =>
     pages.some((address, at) => isThere(address) && !isThere(at > 0 ? pages[at - 1] : before));
   const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
-  return agents.some(agent => {
-    const { result, intent, startTime } = agent;
-    const steps = messages.filter(({ childAgent }) => childAgent?.id === agent.id);
-    const uses = result?.deeds ?? steps.map(({ actionArgs }) => textOf(actionArgs?.label));
-    if (control && !hasUsed(uses, control)) return false;
-    // A phone has no addresses, and neither has an issue that only its card told of.
-    if (!page) return isAskedFor || isAbout(agent, issue);
+  const stepsOf = (agent: ChildState) => messages.filter(({ childAgent }) => childAgent?.id === agent.id);
+  const seenBy = (agent: ChildState) => stepsOf(agent).flatMap(step => step.url ?? []);
+  const hasUsedIt = (agent: ChildState, control: string) => {
+    const { deeds, visitedUrls = [] } = agent.result ?? {};
+    const uses = deeds ?? stepsOf(agent).map(({ actionArgs }) => textOf(actionArgs?.label));
+    return hasUsed(uses, control) && (!page || [...visitedUrls, ...seenBy(agent)].some(isThere));
+  };
+  const hasOpened = ({ result, intent, startTime }: ChildState, seen: readonly string[]) => {
     const visited = result?.visitedUrls ?? [];
-    const seen = steps.flatMap(step => step.url ?? []);
-    if (control) return [...visited, ...seen].some(isThere);
     // A page that was left open in the browser may be from before the fix.
     const isSentThere = extractUrlLiterals(intent?.taskText).some(isThere);
     const last = messages.findLast(step => step.childAgent && step.url && step.timestamp < startTime);
-    return (
-      isOpened(isSentThere ? undefined : last?.url, visited) ||
-      isOpened(visited[0], seen) ||
-      steps.some(step => kindOf(step.actionName ?? '') === 'navigate' && isThere(step.url))
-    );
-  });
+    return isOpened(isSentThere ? undefined : last?.url, visited) || isOpened(visited[0], seen);
+  };
+  const isReloaded = (agent: ChildState) =>
+    stepsOf(agent).some(step => kindOf(step.actionName ?? '') === 'navigate' && isThere(step.url));
+  // A phone has no addresses, and neither has an issue that only its card told of.
+  const near = agents.filter(agent =>
+    page ? hasOpened(agent, seenBy(agent)) || isReloaded(agent) : isAskedFor || isAbout(agent, issue),
+  );
+  if (!control) return near.length > 0;
+  const isUsed = agents.some(agent => hasUsedIt(agent, control) && (page || near.includes(agent)));
+  return isUsed || (near.length > 0 && (await wouldHaveMet(runtime, toReportedIssue(issue), control, near)));
 }

@@ -27,9 +27,35 @@ const latestWish = ({ turn }: LeadAgent): string => turn.asked.at(-1)?.text ?? t
 /** Without an answer it is unclear. */
 export async function readOutcome(
   runtime: LeadAgent,
-  { title, description, repro_steps, url }: ReportedIssue,
+  issue: ReportedIssue,
   children: readonly ChildState[],
 ): Promise<RetestOutcome> {
+  const question = { system: QUESTION, prompt: describe(runtime, issue, children), timeoutMs: 30_000 };
+  return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label ?? 'unclear';
+}
+
+const SAME_USE = `An app had a defect, and agents have been at its place again. It was found after a certain control had been used, and the records tell of no control by that name. If the defect were still there, would what these agents have done show it all the same? Judge by what they have done, not by what they say of the result, and answer with one token:
+ENOUGH: they did the same in another way, such as with the keyboard, by a link, or with the same control under a new name or in another language. Or the defect is one of text, layout or looks, which shows before anything is used.
+NOT_ENOUGH: all else.`;
+
+/** Whether agents who have not used the control by its name would have seen the defect. Without an answer they would not. */
+export async function wouldHaveMet(
+  runtime: LeadAgent,
+  issue: ReportedIssue,
+  control: string,
+  children: readonly ChildState[],
+): Promise<boolean> {
+  const prompt = `The control: "${quoteForModel(control)}"\n\n${describe(runtime, issue, children)}`;
+  const question = { system: SAME_USE, prompt, timeoutMs: 30_000 };
+  const labels = { ENOUGH: true, NOT_ENOUGH: false };
+  return (await askForLabel(runtime, 'readSameUse', question, labels))?.label === true;
+}
+
+function describe(
+  runtime: LeadAgent,
+  { title, description, repro_steps, url }: ReportedIssue,
+  children: readonly ChildState[],
+): string {
   const told = children.flatMap(({ label, result, run }) => {
     const summary = (result ?? run)?.summary;
     const deeds = result?.deeds?.length
@@ -41,13 +67,11 @@ export async function readOutcome(
     const found = filed ? ` It has reported these defects: ${filed}.` : '';
     return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}${found}` : [];
   });
-  const prompt = [
+  return [
     `The defect: ${quoteForModel(`${title}. ${description}`, MOST_CHARS)}`,
     ...(url ? [`Its page: ${quoteForModel(url)}`] : []),
     `Its steps: ${quoteForModel(repro_steps?.join(' / ') || '(none)', MOST_CHARS)}`,
     `The user has sent the agents with these words: ${quoteForModel(latestWish(runtime), MOST_CHARS)}`,
     ...told,
   ].join('\n\n');
-  const question = { system: QUESTION, prompt, timeoutMs: 30_000 };
-  return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label ?? 'unclear';
 }

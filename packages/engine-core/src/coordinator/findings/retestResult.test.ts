@@ -54,6 +54,7 @@ test.each([
   ['used something else on its page', 'Nothing happens on "Pay"', [note, open, use('Help'), done], 'draft'],
   ['only looked', 'Paying fails after two tries to pay', [note, open, use('Help'), done], 'draft'],
   ['used it', 'Nothing happens on "Pay"', [note, open, use('Pay'), done], 'resolved'],
+  ['used it by its new name', '"Pay" is not translated', [note, open, use('Bezahlen'), done], 'resolved'],
   ['had its page open from before', 'The total is wrong', [note, use('Help'), done], 'draft'],
   ['opened its page anew', 'The total is wrong', [note, open, use('Help'), done], 'resolved'],
 ])('a careless judge calls a blocker gone, and the agent has %s', async (_, title, again, status) => {
@@ -69,7 +70,9 @@ test.each([
         ? say('QA_TASK_SPECIFIC')
         : prompt.includes('known defect')
           ? say('GONE')
-          : undefined,
+          : prompt.includes('The control: "pay"')
+            ? say(prompt.includes('Bezahlen') ? 'ENOUGH' : 'NOT_ENOUGH')
+            : undefined,
   });
   const look = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' });
   chat.script(look, say('Done.'));

@@ -86,7 +86,9 @@ export function calledFixed<Issue extends { title: string }>(
   { asked }: Pick<CoordinatorTurn, 'asked'>,
   issues: readonly Issue[],
 ): readonly Issue[] {
-  const named = issues.filter(({ title }) => hasAnyTokenMatch(title, [asked.at(-1)?.text ?? '']));
+  const { text = '', isFixed } = asked.at(-1) ?? {};
+  // "Check that it works" does not mean what "does not work" alone.
+  const named = isFixed === 'all' ? [] : issues.filter(({ title }) => hasAnyTokenMatch(title, [text]));
   return named.length > 0 ? named : issues;
 }
 

@@ -354,6 +354,7 @@ test.each([
   // Of the other one that is only a word.
   ['The total is right now, look again', 'GONE', 'conditional_ship'],
   ['I fixed it, look again', 'GONE', 'ship'],
+  ['Are they fixed now?', 'GONE', 'ship'],
 ])('of two blockers "%s" is said, and of both a judge says %s: %s', async (next, outcome, headline) => {
   const twice = callTool('report_issue', {
     ...{ title: 'Orders are charged twice', description: 'One order shows two payments.', severity: 'high' },
@@ -371,7 +372,7 @@ test.each([
     explorer: () => answers,
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
-  [answers, label] = [TESTED, 'QA_TASK_CONTINUATION FIXED'];
+  [answers, label] = [TESTED, `QA_TASK_CONTINUATION ${next.includes('they') ? 'ALL_FIXED' : 'FIXED'}`];
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
   await chat.runtime.sendMessage(chat.session, next);
   expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', headline]);
@@ -611,6 +612,8 @@ test.each([
     const prompt = `Look at the ${area}`;
     chat.script(callTool('spawn_agent', { type: 'explorer', label: area, prompt }), say('Done.'));
     await chat.runtime.sendMessage(chat.session, text);
+    // Nobody writes on in the same millisecond.
+    await pause(2);
   }
   const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
   expect(headlines).toEqual(['conditional_ship', headline]);

@@ -52,7 +52,7 @@ export interface Classification extends Origin, StandingRule {
   /** Something else is to be tested, too. */
   testsBesides?: true;
   /** The user has mended something, or wants to know whether it is. */
-  isFixed?: true;
+  isFixed?: true | 'all';
   /** Takes back what nobody has finished. */
   isInstead?: boolean;
   /** Wants to know in words whether the app is good, or can be released. */
@@ -120,6 +120,7 @@ export async function classifyTurnIntentAndScope(
     ...(/\bRUN_PLANS\b/.test(text) && { runsPlans: true }),
     ...(/\bBESIDES\b/.test(text) && { testsBesides: true }),
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
+    ...(/\bALL_FIXED\b/.test(text) && { isFixed: 'all' }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
     ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
     ...rules,

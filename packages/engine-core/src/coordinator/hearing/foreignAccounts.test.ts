@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { newCoordinator, say } from '../coordinator.fixture.ts';
+import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 
 const GIVEN = 'Test https://bakery.test/, login boss@bakery.test / [project credential "boss@bakery.test"]';
 
@@ -33,3 +33,30 @@ test.each([
     expect(asked.length).toBe(answer === undefined ? 0 : 1);
   },
 );
+
+test('who says that an account is for this app, too, is heard', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const chat = newCoordinator({
+    config: { initialUrl: 'https://bakery-preview.example/' },
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      if (!prompt.includes('for another product')) return undefined;
+      return say(prompt.includes('Use the account') ? '0, as 1 is for the same one' : '1');
+    },
+  });
+  chat.store.credentials.set('boss@bakery.test', { login: 'boss@bakery.test', secret: 'kettle-77' });
+  chat.store.journal.push({ id: 'j', projectId: 'p', sessionId: 'other', goal: GIVEN } as never);
+  for (const [text, isTold] of [
+    ['Can I open the orders?', false],
+    ['Use the account of the boss', true],
+    ['And the invoices?', true],
+  ] as const) {
+    chat.requests.length = 0;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: text }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, text);
+    const agent = chat.requests.find(({ tools }) =>
+      tools?.some(({ name }) => name === 'assistant_v2_report'),
+    );
+    expect([text, JSON.stringify(agent?.prompt).includes('boss@bakery.test')]).toEqual([text, isTold]);
+  }
+});

@@ -1,5 +1,6 @@
 // Some people keep the apps of all their customers in one project. What opens one of them is nothing for the others.
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
+import { speaksOfAccount } from '../../accounts/typedAccounts.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
@@ -36,14 +37,19 @@ export async function findForeignAccounts({
       `${place + 1}. ${name}: ${words ? `the user wrote ${quoteForModel(words, MOST_CHARS)}` : `stored for ${projectUrl}`}`,
   );
   const asked = [`Tested now: ${initialUrl}`, ...list].join('\n');
-  if (chat.foreignAccounts?.asked === asked) return;
-  const prompt = `${WHICH}\n\n${asked}\n\nThe user's last message: ${quoteForModel(said.at(-1) ?? '')}`;
+  const message = said.at(-1) ?? '';
+  // "Use the boss's account, it is the same shop"
+  const isNews = speaksOfAccount(message) || doubtful.some(({ name }) => message.includes(name));
+  if (chat.foreignAccounts?.asked === asked && !isNews) return;
+  const prompt = `${WHICH}\n\n${asked}\n\nThe user's last message: ${quoteForModel(message)}`;
   const answer =
     list.length > 0
       ? await askAside(runtime, 'Telling whose accounts they are', { prompt, timeoutMs: 15_000 })
       : '';
   const numbers = answer.match(/\d+/g)?.map(Number) ?? [];
-  const names = new Set(doubtful.filter((_, place) => numbers.includes(place + 1)).map(({ name }) => name));
+  // "0, as 1 is for the same product"
+  const isForeign = (number: number) => !numbers.includes(0) && numbers.includes(number);
+  const names = new Set(doubtful.filter((_, place) => isForeign(place + 1)).map(({ name }) => name));
   // Without an answer the next turn asks again.
   chat.foreignAccounts = list.length > 0 && !answer ? undefined : { asked, names };
 }

@@ -43,7 +43,7 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   turn.savesEarlier = decision.concernsRecords === true && decision.savesPlan === true;
   turn.asksForChange = decision.changesRecords === true;
   if (decision.isSameAgain) return { kind: 'circles' };
-  turn.isAfterFix ||= decision.isFixed === true;
+  turn.isAfterFix ||= decision.isFixed !== undefined;
   // A page that is still open goes on with the scripts from before the fix.
   if (turn.isAfterFix) runtime.chat.sharedBrowserApp = undefined;
   if (decision.taskMode === 'continuation') turn.asksForTest = 'further';

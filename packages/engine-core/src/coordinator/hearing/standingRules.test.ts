@@ -43,6 +43,7 @@ test.each([
   ['among other tokens', `QA_TASK_SPECIFIC ALWAYS ${RULE} PHONE_SIZE`, `${SHOP} – ${RULE}`],
   ['in other words', 'QA_TASK_SPECIFIC ALWAYS order things', `${SHOP} – Geht der Warenkorb? ${RULE}!`],
   ['for this test alone', 'QA_TASK_SPECIFIC', undefined],
+  ['of nothing', 'QA_TASK_SPECIFIC ALWAYS: none', undefined],
 ])('what always holds for an app reaches the agents of the next chat: %s', async (_how, label, note) => {
   vi.spyOn(console, 'log').mockReturnValue();
   const question = (prompt: string) => (prompt.includes('exactly one token') ? say(label) : undefined);
@@ -82,6 +83,7 @@ test.each([
     ' ALWAYS Bestell nie über 10 €',
     [`${SHOP} – Bestell nie über 10 €`],
   ],
+  ['but not where the model says so of none', 'Teste die Kasse', ': no', [LIVE]],
   ['but not where another place is tested', 'Teste http://localhost:3000', ' TEST_AT_1', [LIVE]],
 ])('the user takes back a rule in words: %s', async (_how, text, others, now) => {
   vi.spyOn(console, 'log').mockReturnValue();

@@ -10,7 +10,7 @@ import { isSameSite } from './targetAddress.ts';
 import type { Incoming } from './wish.ts';
 
 /** For whoever reads a message anyway. */
-export const ASK_FOR_RULE = `Last of all, behind any token, add ALWAYS and the user's own words, letter by letter, if the message forbids agents something, or warns them, for whenever this product is tested: it says "never" or "always", or its reason stays true, such as a live shop or real customers. "ALWAYS never order anything, it is the live shop", "ALWAYS careful, those are real customers". None of that is what is said of this test alone ("but place no order", "only look", "as a guest"), what the message allows, and what a note of the user says already.`;
+export const ASK_FOR_RULE = `Last of all, behind any token, add ALWAYS and the user's own words, letter by letter, if the message forbids agents something, or warns them, for whenever this product is tested: it says "never" or "always", or its reason stays true, such as a live shop or real customers. "ALWAYS never order anything, it is the live shop", "ALWAYS careful, those are real customers". None of that is what is said of this test alone ("but place no order", "only look", "as a guest"), what the message allows or tells of the product ("the total never updates"), and what a note of the user says already.`;
 
 export interface StandingRule {
   /** What has to be heeded whenever this app is tested, as the user has put it. Empty where the model leaves that out. */
@@ -22,14 +22,18 @@ export interface StandingRule {
 /** Small models add more tokens behind it. */
 const RULE = /\bALWAYS\b["“„:\s]*(.*?)["”“\s]*(?=\s[A-Z]+_[A-Z\d_]+|\n|$)/s;
 
+/** Some models name every token, and say so of those that do not apply. */
+const NO_RULE = /^\W*(?:none|nothing|n\/a)\W*$/i;
+const TAKEN_BACK = /\bTAKES_BACK_(\d+)\b(?!\s?[:=(–-]\s?(?:no|none|not|n\/a|false)\b)/gi;
+
 /** `text` is the rest of the answer: the user's words are no tokens. */
 export function readRule(answer: string): StandingRule & { text: string } {
   const [rule = '', standingRule] = RULE.exec(answer) ?? [];
   const text = answer.replace(rule, ' ');
-  const takenBack = Array.from(text.matchAll(/\bTAKES_BACK_(\d+)/g), ([, number]) => Number(number));
+  const takenBack = Array.from(text.matchAll(TAKEN_BACK), ([, number]) => Number(number));
   return {
     text,
-    ...(standingRule !== undefined && { standingRule }),
+    ...(standingRule !== undefined && !NO_RULE.test(standingRule) && { standingRule }),
     ...(takenBack.length > 0 && { takenBack }),
   };
 }

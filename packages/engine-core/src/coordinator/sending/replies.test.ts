@@ -30,6 +30,7 @@ test('"no" to the question whether to order holds for later agents, too, and aft
 
 test.each([
   ["Careful, don't send it!", 'QA_TASK_CONTINUATION', false],
+  ['Those are real people!', 'CONVERSATION ALWAYS Those are real people!', false],
   ['How far are you?', 'CONVERSATION', true],
 ])('nobody acts before "%s" is understood', async (text, label, goesOn) => {
   let said: Promise<void> | undefined;
@@ -57,3 +58,39 @@ test.each([
   expect(clicks()).toBe(goesOn ? 1 : 0);
 });
 const ONE = 'QA_TASK_SPECIFIC';
+
+test('a quick "thanks" lets nobody act before the warning ahead of it is understood', async () => {
+  const warning = 'Careful, those are real people!';
+  const said: Promise<void>[] = [];
+  let questions = 0;
+  const understood = Promise.withResolvers<void>();
+  const chat = newCoordinator({
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(
+        prompt.endsWith(warning) ? 'QA_TASK_CONTINUATION' : prompt.endsWith('Thanks') ? 'CONVERSATION' : ONE,
+      );
+    },
+    explorer: () => [
+      callTool('click_at', { label: 'Send', intent: 'Send it', screen: 'Contact' }),
+      TESTED.at(-1)!,
+    ],
+    async atMoment(name) {
+      if (name === 'question' && said.length > 0 && questions++ === 0) await understood.promise;
+      if (name !== 'explorer' || said.length > 0) return;
+      said.push(chat.runtime.sendMessage(chat.session, warning));
+      await new Promise(resolve => setTimeout(resolve, 20));
+      said.push(chat.runtime.sendMessage(chat.session, 'Thanks'));
+      await new Promise(resolve => setTimeout(resolve, 20));
+    },
+  });
+  chat.script(say('I do not.'));
+  const work = chat.runtime.sendMessage(chat.session, 'Test the contact form');
+  await vi.waitFor(() =>
+    expect(chat.store.messages.some(({ actionArgs }) => actionArgs?.answersAside)).toBe(true),
+  );
+  await new Promise(resolve => setTimeout(resolve, 50));
+  understood.resolve();
+  await Promise.all([work, ...said]);
+  expect(chat.browserActions.filter(({ action }) => action === 'click_at')).toEqual([]);
+});

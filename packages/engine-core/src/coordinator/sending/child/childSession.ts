@@ -8,6 +8,7 @@ import { unlessAborted } from '../../../ground/abort.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
+import type { CoordinatorTurn } from '../../turn.ts';
 import { type ChildBrowser, type ExplorerOrder, type FoundBrowser, SIGNING_IN } from '../order.ts';
 import { laterWords, wordsBehindRun } from '../userWords.ts';
 import { childChatStore, childImageStore } from './childChatStore.ts';
@@ -47,8 +48,16 @@ export function childDeps({ baseDeps, sessionId, turn }: LeadAgent, session: Cha
     imageStorageService: childImageStore(baseDeps.imageStorageService, sessionId),
     spawnedByCoordinator: true,
     takeLaterWords: laterWords(turn),
-    untilHeard: () => unlessAborted(turn.signal, () => turn.beingRead ?? Promise.resolve()),
+    untilHeard: () => unlessAborted(turn.signal, () => untilHeard(turn)),
   };
+}
+
+/** The user may write on meanwhile. */
+async function untilHeard(turn: CoordinatorTurn): Promise<void> {
+  for (let heard: unknown; heard !== turn.beingRead; ) {
+    heard = turn.beingRead;
+    await heard;
+  }
 }
 
 // ---- Explorers
