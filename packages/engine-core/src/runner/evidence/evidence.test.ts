@@ -590,6 +590,21 @@ test.each([
   expect(outcome.pageSnapshot ?? run.looks.at(-1)?.outline).toContain(longest < 5 ? '12 contacts' : 'garden');
 });
 
+test('a message that comes and goes while the Runner waits for something else reaches the agent', async () => {
+  const still = { '/': page('- paragraph: Search…') };
+  const { begin: beginAt, answered, app } = begin([verify('A message tells of the export')], still);
+  beginAt(1);
+  const { outcome } = await withoutWaiting(() => {
+    const show = (text: string) => () => {
+      app.pages = { '/': page(`- paragraph: Search…${text}`) };
+    };
+    setTimeout(show('\n- status: 42 orders were exported'), 2500);
+    setTimeout(show(''), 5500);
+    return answered('screenshot');
+  });
+  expect(outcome.pageSnapshot).toContain('42 orders were exported');
+});
+
 test('on a phone a picture of the screen is evidence', async () => {
   const steps = [verify('Check the cart')];
   const screen = { base64: 'cGhvbmU=', width: 100, height: 200 };

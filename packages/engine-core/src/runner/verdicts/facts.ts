@@ -10,7 +10,7 @@ import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deedsIn, deedsNear, fileNameOf, textOfStep } from '../steps/deeds.ts';
 import { needsNoDeed, onlyOpensApp } from '../steps/passiveSteps.ts';
 import { claimsToBeDone } from './claims.ts';
-import type { SendBack, Stage, StepReport } from './report.ts';
+import type { Report, SendBack, Stage, StepReport } from './report.ts';
 import { runStatusOf, statusOf } from './rulings.ts';
 
 // ---- Nobody has looked
@@ -119,7 +119,7 @@ export const capCrashed: Stage = report => {
   for (const { note, timestamp } of run.runtime.loopEvidence.actionsOfRun) {
     const because = closedAppIn(note);
     const begun = run.beginnings.findLast(({ at }) => at <= timestamp);
-    const own = because && report.step(begun?.step ?? 1);
+    const own = because && stepThatTells(report, begun?.step ?? 1);
     if (own && statusOf(own) === 'passed') own.rulings.push({ by: 'capCrashed', atMost: 'warning', because });
   }
 };
@@ -131,12 +131,16 @@ export const capReportedIssues: Stage = report => {
   if (!killSwitchEnabled('NOTE_CONTRADICTION_FLOOR') || runStatusOf(report) === 'failed') return;
   for (const { severity, category = '', title, stepIndex = 0 } of report.run.reportedIssues) {
     if (!reportedIssueCapsPassedRun(severity, category)) continue;
-    const own = report.step(stepIndex);
-    // Steps that were left out show nothing.
-    const isShown = own && statusOf(own) !== 'skipped';
-    const step = isShown ? own : report.steps.findLast(each => statusOf(each) === 'passed');
+    const step = stepThatTells(report, stepIndex);
     if (!step || statusOf(step) !== 'passed') continue;
     const because = `A ${severity}-severity issue was reported during this run ("${title}"); verdict capped to warning.`;
     step.rulings.push({ by: 'capReportedIssues', atMost: 'warning', because });
   }
 };
+
+/** Steps that were left out show nothing, so that another one has to. */
+function stepThatTells(report: Report, index: number): StepReport | undefined {
+  const own = report.step(index);
+  const isShown = own && statusOf(own) !== 'skipped';
+  return isShown ? own : report.steps.findLast(each => statusOf(each) === 'passed');
+}
