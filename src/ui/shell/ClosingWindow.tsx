@@ -1,4 +1,4 @@
-import { appStore, areAgentsAtWorkAtom, getDesktopApi, runPhaseAtom } from '@zorvanta/platform';
+import { appStore, areAgentsAtWorkAtom, batchRunAtom, getDesktopApi, runPhaseAtom } from '@zorvanta/platform';
 import { useEffect, useState } from 'react';
 import { QuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
 
@@ -54,4 +54,12 @@ function holdWindow(ask: (deed: Deed) => void): () => void {
 const wouldEndWork = (): boolean =>
   getDesktopApi()
     ? appStore.get(areAgentsAtWorkAtom)
-    : Object.values(appStore.get(runPhaseAtom)).includes('starting');
+    : Object.values(appStore.get(runPhaseAtom)).includes('starting') || isBatchStarting();
+
+/** Its plans are made ready one after the other, and the engine gets all of them at once. */
+function isBatchStarting(): boolean {
+  const batch = appStore.get(batchRunAtom);
+  return (
+    batch?.status === 'running' && !batch.entries.some(({ status, runId }) => status === 'running' || runId)
+  );
+}

@@ -2,6 +2,7 @@ import {
   appStore,
   authConfigAtom,
   authStateAtom,
+  batchRunAtom,
   chatActivityOf,
   chatRepo,
   chatTabsAtom,
@@ -28,6 +29,7 @@ import '../kit/base.css';
 import { AppRoutes } from '../loadedRoutes.fixture.ts';
 import { createStartProject } from '../parts/start/createStartProject.ts';
 import { parseTargetUrl, type Target } from '../parts/start/targetUrl.ts';
+import { ClosingWindow } from './ClosingWindow.tsx';
 import { isNewBuildAvailable } from './newBuild.ts';
 import { RouteErrorScreen } from './RouteErrorScreen.tsx';
 
@@ -402,4 +404,21 @@ test('a page that fails while it is shown is replaced by the way out, which ends
   appStore.set(runsUnderWayAtom, { run: 'plan' });
   expect(close()).toBe(false);
   await expect.element(page.getByRole('dialog', { name: 'Close the window?' })).toBeVisible();
+});
+
+test('in a browser, a page that is closed asks first while a batch has not reached the engine', async () => {
+  await open('/', [{ path: '/', element: <ClosingWindow /> }]);
+  onTestFinished(() => appStore.set(batchRunAtom, null));
+  const close = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const refused = { testPlanId: 'b', testPlanTitle: 'Pay', status: 'error', failure: 'In use' } as const;
+  const show = (status: 'pending' | 'running') =>
+    appStore.set(batchRunAtom, {
+      ...{ batchRunId: 'night', projectId: 'p1', mode: 'sequential', status: 'running', startedAt: 1 },
+      entries: [{ testPlanId: 'a', testPlanTitle: 'Buy', status }, refused],
+    });
+  expect(close()).toBe(true);
+  show('pending');
+  expect(close()).toBe(false);
+  show('running');
+  expect(close()).toBe(true);
 });

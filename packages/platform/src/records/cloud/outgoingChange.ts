@@ -87,6 +87,8 @@ function withoutChange(
   const base = change.base ?? firstAttempt(change);
   if (!base) return newest;
   const own = changedFields(base, payload).filter(field => {
+    // By it everybody knows whose version it is.
+    if (field === 'updatedAt') return change.sent?.updatedAt?.includes(newest.updatedAt);
     // Of a decision the first field tells what it is.
     const [first = field, ...others] = fieldsWith(field);
     return (change.sent || others.length > 0) && isSame(record[first], payload[first]);

@@ -538,6 +538,30 @@ test.each([
   },
 );
 
+test('a new step that others reword long after its window was closed does not return with the next change', async () => {
+  const { setTimeout: wait } = window;
+  vi.stubGlobal('setTimeout', (work: () => void, delay = 0) => wait(work, delay / 8));
+  const add = (text: string) =>
+    data.testPlans.change('plan', plan => ({
+      ...plan,
+      steps: [...plan.steps, step(text)],
+      updatedAt: Date.now(),
+    }));
+  await data.testPlans.list({ projectId: 'p1' });
+  await add('Pay');
+  await settled();
+  goAway();
+  const sentAt = Date.now();
+  const steps = [...PLAN.steps, step('Pay by card')];
+  annaPuts('test-plans', { ...PLAN, steps, updatedAt: sentAt + 300_000 });
+  vi.spyOn(Date, 'now').mockReturnValue(sentAt + 600_000);
+  await add('Log out');
+  await expect.poll(async () => (await listSyncEntries())[0]?.lastError).toContain('maintenance');
+  await comeBack();
+  await pause(9000);
+  expect(storedPlan()?.steps).toEqual([...steps, step('Log out')]);
+});
+
 test('what others have changed on purpose stays as they have left it', async () => {
   annaPuts('test-plans', { ...PLAN, labels: ['hers'] });
   await data.testPlans.list({ projectId: 'p1' });
