@@ -197,9 +197,8 @@ export class SecretsStore {
   /** One that cannot be read now is left out. */
   async listProjectSecrets(projectId: string): Promise<{ name: string; secret: string }[]> {
     const names = (await this.listProjectCredentials(projectId)).map(({ name }) => name);
-    const secrets = await Promise.all(
-      names.map(name => this.getProjectCredentialSecret({ projectId, name }).catch(() => '')),
-    );
+    const entries = getEntry((await this.#read()).projectCredentialsEncrypted, projectId);
+    const secrets = await Promise.all(names.map(name => this.#openCredential(getEntry(entries, name))));
     return names.flatMap((name, index) => (secrets[index] ? [{ name, secret: secrets[index] }] : []));
   }
 
@@ -233,16 +232,17 @@ export class SecretsStore {
     const { projectCredentialsEncrypted } = await this.#read();
     const entry = getEntry(getEntry(projectCredentialsEncrypted, projectId), name);
     if (!entry) throw new Error(`Credential not found: ${name}`);
-    const secret = await this.#open({
-      encrypted: entry.usernameEncrypted,
-      plaintext: entry.usernamePlaintext,
-    });
+    const secret = await this.#openCredential(entry);
     if (secret) return secret;
     throw new Error(
       (await this.#encryption.isAvailable())
         ? `Encryption not available on this system for the stored secret of "${name}". Enter the secret again.`
         : encryptionMissing(),
     );
+  }
+
+  #openCredential(entry: ProjectCredentialEntry = {}): Promise<string | null> {
+    return this.#open({ encrypted: entry.usernameEncrypted, plaintext: entry.usernamePlaintext });
   }
 
   async #changeCredentials(

@@ -109,8 +109,9 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   // ---- Credentials
 
   override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
-    const { projectId } = request.config;
-    const stored = projectId ? await this.#options.secrets.listProjectSecrets(projectId) : [];
+    const { projectId, spelledOutCredentials = [] } = request.config;
+    const all = projectId ? await this.#options.secrets.listProjectSecrets(projectId) : [];
+    const stored = all.filter(({ name }) => !spelledOutCredentials.includes(name));
     try {
       const { screenshot, ...texts } = await this.#act(request, signal);
       return { screenshot, ...withoutStored(texts, stored) };

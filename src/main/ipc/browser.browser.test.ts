@@ -154,9 +154,12 @@ test('a page that shows a stored password is read without it, though nobody has 
   const act = agentOf('profile', { projectId: 'profile', initialUrl: url });
   const shown = await act('navigate', { url });
   const logged = await act('click_at', { ref: refOf(shown, 'button "Log"') });
+  const config = { projectId: 'profile', initialUrl: url, spelledOutCredentials: ['Eva'] };
+  const sought = await agentOf('plan with this password', config)('navigate', { url });
   server.close();
+  expect(sought.aiSnapshot).toContain('your password is Kettle&7.');
   expect(shown.aiSnapshot).toMatch(
-    /demo-user, your password is \(the stored password.*A test123 of order 123456/s,
+    /demo-user, your password is \(here stands the project credential Eva\).*A test123 of order 123456/s,
   );
   expect(JSON.stringify([shown, logged])).not.toMatch(/Kettle/);
 });

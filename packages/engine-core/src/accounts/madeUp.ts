@@ -1,8 +1,8 @@
 // Programs make up passwords of all signs there are. Whoever reads a text word by word would cut them into pieces.
 import { endsLabelledLine, isInBrackets, lineBefore, UNSPACED_WORD } from './wordRow.ts';
 
-/** "dana", "Dana.k7", "password", "ann@shop.test" */
-const NAME = String.raw`(?:\p{L}\p{Ll}{2,}(?:\p{Lu}\p{Ll}{2,})*|\p{Lu}{3,})(?:[\d._@+-]+(?:\p{Lu}+|\p{Lu}?\p{Ll}+)?)*`;
+/** "dana", "Dana.k7", "password", "ann@shop.test". There is one way to read "Total........", or it would take hours. */
+const NAME = String.raw`(?:\p{L}\p{Ll}{2,}(?:\p{Lu}\p{Ll}{2,})*|\p{Lu}{3,})(?:[\d._@+-]+(?:\p{Lu}+|\p{Lu}?\p{Ll}+))*[\d._@+-]*`;
 /** "dana:", "user=dana&password=", "pw:", '{"p":' */
 const LEAD = new RegExp(
   String.raw`^(?:["'\x60*({[<]{0,3}(?:${NAME}|[Pp][Ww]|(?<=["'])\w{1,2}(?=["']))["'\x60*)\]}]{0,3}[:=/|,;&]{1,2})+`,

@@ -2,6 +2,7 @@
 import type { ChatMessage, ChatSession, PlanStep } from '@zorvanta/shared-types';
 import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ChatRepo, IAuthorship, JournalRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
+import { textOf } from '../reading/words.ts';
 import { addressesIn, portsIn } from '../scope/addressesInText.ts';
 import { loginsNamedIn, noteOnLogin } from '../scope/ownLogins.ts';
 import { isNamedAddress, placesIn, withoutForbiddenPlaces } from '../scope/userPlaces.ts';
@@ -123,6 +124,9 @@ async function findWorkplaces(
   return [...new Set([...known, ...told])];
 }
 
+/** Of agents in chats, and of those that run a plan. */
+const QUESTIONS = new Set(['ask_user', 'exploration_blocked']);
+
 /** Which logins of apps are their own, as the user has said in answer to an agent, here or in an earlier chat. */
 async function findOwnLogins(
   { baseDeps: { memoryRepo }, workplaces }: UserWordsHost,
@@ -131,10 +135,12 @@ async function findOwnLogins(
   notes: readonly string[],
 ): Promise<string[]> {
   const known = notes.flatMap(note => loginsNamedIn(note).filter(login => note === noteOnLogin(login)));
-  const answers = messages.flatMap(({ role, text }, at) => {
-    const { actionName, text: question = '' } = (role === 'user' && questionBefore(at, messages)) || {};
-    const logins = actionName === 'ask_user' ? loginsNamedIn(question) : [];
-    return logins.map(host => ({ host, text: `${question} → ${text}` }));
+  const answers = messages.flatMap(({ role, text, actionArgs }, at) => {
+    if (role !== 'user') return [];
+    const { actionName = '', text: asked = '' } = questionBefore(at, messages) ?? {};
+    // An answer to an earlier run of a plan has its question with it.
+    const question = textOf(actionArgs?.question) || (QUESTIONS.has(actionName) ? asked : '');
+    return loginsNamedIn(question).map(host => ({ host, text: `${question} → ${text}` }));
   });
   const told = await workplaces.among(answers.filter(({ host }) => !known.includes(host)));
   for (const login of told) await memoryRepo?.upsertUnique?.(projectId, noteOnLogin(login), 'user');

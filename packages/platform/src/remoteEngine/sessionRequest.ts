@@ -25,6 +25,7 @@ const FOLLOWED: Readonly<Record<keyof SessionConfig, boolean>> = {
   // It learns them with the plan and the accounts, or tells them its own agents.
   ...{ testPlanId: false, isDiscoveryRun: false, isTestPlanReplay: false, credentialRoleCatalog: false },
   ...{ loginCredentialIdentities: false, hasProvisionedLoginIdentity: false, forceLoggedOut: false },
+  ...{ spelledOutCredentials: false },
   ...{ testingEmailPolicy: false, userProvidedTestEmail: false, seedCookies: false, seedLocalStorage: false },
   ...{ appUnderTestOrigin: false, browserNavigationScope: false, allowExternalNavigation: false },
   ...{ allowAuthStateMutation: false, requiredCapabilities: false, availableCapabilities: false },

@@ -183,4 +183,6 @@ export interface SessionConfig {
   /** Logins of the project's accounts, trimmed and in lower case. */
   loginCredentialIdentities?: string[];
   hasProvisionedLoginIdentity?: boolean;
+  /** Names of credentials whose secrets the plan itself spells out. Its agent has read them, and has to find them on pages. */
+  spelledOutCredentials?: string[];
 }

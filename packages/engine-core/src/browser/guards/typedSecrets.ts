@@ -6,7 +6,6 @@ import {
   withoutNames,
 } from '../../accounts/typedAccounts.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
-import { SHOWN } from '../capture/maskPasswords.ts';
 import { inOneLine } from './quote.ts';
 
 /** Shorter ones turn up anywhere. */
@@ -57,12 +56,20 @@ export class TypedSecrets {
 
 /** A page may show one of the project's passwords before anybody has typed it there, as long as the browser is signed in. */
 export function withoutStored<Value>(value: Value, stored: readonly StoredSecret[]): Value {
-  const forms = withoutNames(stored, stored).flatMap(({ secret }) =>
-    isDistinct(secret) && !isForTrials(secret) ? formsOf(secret) : [],
+  const hidden = withoutNames(stored, stored).flatMap(({ name, secret }) =>
+    isDistinct(secret) && !isForTrials(secret)
+      ? formsOf(secret).map(form => ({ form, standIn: describeStored(name) }))
+      : [],
   );
-  if (forms.length === 0) return value;
-  return mapTexts(value, text => forms.reduce((rest, form) => withoutDistinct(rest, form, SHOWN), text));
+  if (hidden.length === 0) return value;
+  return mapTexts(value, text =>
+    hidden.reduce((rest, { form, standIn }) => withoutDistinct(rest, form, standIn), text),
+  );
 }
+
+/** Some projects keep user names and the like there, which apps may show. Stands within quotes, in outlines and in data. */
+const describeStored = (name: string): string =>
+  `(here stands the project credential ${name.replace(/["\\\p{Cc}]+/gu, ' ')})`;
 
 /** "test123" and "123456" are what agents enter anywhere, and have to find again. */
 const isForTrials = (text: string): boolean => /^\p{L}*\d*$/u.test(text) && isCommonWord(text);

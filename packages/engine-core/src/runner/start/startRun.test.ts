@@ -50,6 +50,17 @@ test('passwords that a plan spells out are in no diagnostics, also when nobody t
   expect(told).not.toMatch(/hunter2|"1234/);
 });
 
+test('a stored password that the plan itself expects on a page is hidden on none', async () => {
+  const criteria = [{ check: 'The heading names the event', expectedValue: 'Berlin2024' }];
+  const runner = newRunner({ steps: [{ type: 'verify', text: 'Look at the heading', criteria }] });
+  runner.store.credentials.set('admin', { secret: 'Berlin2024' }).set('anna', { secret: 'slow-mornings-7' });
+  runner.script([callTool('signal_step', { stepIndex: 1 }), callTool('screenshot', { intent: 'Look' })]);
+  await runner.run();
+  const told = runner.app.requests.map(({ config }) => config.spelledOutCredentials);
+  expect(told.length).toBeGreaterThan(1);
+  expect(told).toEqual(told.map(() => ['admin']));
+});
+
 test('a plan without steps passes nothing', async () => {
   const runner = newRunner({ steps: [] });
   runner.script([callTool('run_complete', { status: 'passed', summary: 'Fine.', stepResults: [] })]);

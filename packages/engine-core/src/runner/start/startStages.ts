@@ -196,6 +196,8 @@ async function configureSession(opening: Opening): Promise<void> {
   if (profileSeed.seeded) runtime.log('info', 'RunnerRuntime', 'authPrepass:seeded_profile', profileSeed);
   // The browser may have brought somebody else's sign-in along, and the next run must not find this one's.
   const isOtherAccount = Boolean(run.options.credentialRoleOverrides?.length);
+  const planText = JSON.stringify([plan.title, plan.steps]);
+  const spelledOut = await secretsService?.findProjectSecrets?.(session.projectId, planText).catch(() => []);
   if (runner && !isOtherAccount) opening.signIn = runner.prepassDecision;
   run.session = {
     ...session,
@@ -205,6 +207,7 @@ async function configureSession(opening: Opening): Promise<void> {
       ...(opening.signIn.mode === 'run_all' && beginsSignedOut(plan) && SIGNED_OUT),
       initialUrl: startAddress(session, plan),
       isTestPlanReplay: true,
+      spelledOutCredentials: spelledOut?.map(({ name }) => name),
     },
   };
   run.mayKeepProfile = profileCaptureAllowed && !isOtherAccount && !surfaceOf(session).isMobile;

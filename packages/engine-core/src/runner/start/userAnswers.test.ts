@@ -58,6 +58,26 @@ test('what the user answers to a blocked run is known to every later one, and st
   expect(JSON.stringify(first.sinkEvents)).not.toContain('839201');
 });
 
+test('whose login it is that a phone shows is asked by one run, and known to every later one', async () => {
+  const login = 'the login behind "Get started" in com.shop';
+  const { open, store } = newPlanPage({
+    question: ({ prompt, tools: [tool] = [] }) =>
+      JSON.stringify(prompt).includes('Place 1: the login')
+        ? callTool(tool!.name, { work: [1] })
+        : say('edit'),
+  });
+  const first = open();
+  first.script([ask(`Is ${login} the app's own?`)]);
+  await first.run();
+  first.script([say('The next run will know it.')]);
+  await first.send('Yes');
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  const { secretHosts } = await next.runtime.readUserPlaces({ ...store.session, id: 'chat-2' });
+  expect(secretHosts).toContain(login);
+});
+
 test('a password goes to the accounts of the project, and the next run reads its name', async () => {
   const { open, store } = newPlanPage();
   const first = open();
