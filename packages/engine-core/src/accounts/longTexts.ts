@@ -26,7 +26,7 @@ interface Entry {
 }
 
 /** Some of a text, in one piece. */
-export interface Excerpt {
+interface Excerpt {
   text: string;
   /** Where its word at this place stands in the whole text. */
   startOf(start: number): number;

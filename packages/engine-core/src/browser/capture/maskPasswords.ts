@@ -4,7 +4,7 @@ import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts'
 /** What the screen shows in place of a password, whatever its length. */
 const MASK = '••••••••';
 /** Whoever tests "Show password" has to see that it does. */
-export const SHOWN = '(the stored password, readable)';
+const SHOWN = '(the stored password, readable)';
 const FIELD_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 /** On a slow machine an ordinary text must not pass for a password. */
 const ANSWER_LIMIT_MS = 5000;

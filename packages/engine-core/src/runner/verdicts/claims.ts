@@ -1,6 +1,5 @@
 // What a report claims, and what speaks against each claim by the words of the plan, of the page and of the agent. Words
 // mislead, so they decide nothing: the judge of passes hears them.
-
 import { breathe } from '../../ground/breathe.ts';
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { resolveTokens } from '../../ground/textTokens.ts';
