@@ -10,10 +10,12 @@ import type { IssueHost } from './issueHost.ts';
  */
 export async function lookAtPage(
   runtime: IssueHost,
-  { id: sessionId, config }: ChatSession,
+  { id: sessionId, projectId, config: settings }: ChatSession,
   args: { fullSnapshot?: true; afterLoading?: boolean } = {},
 ): Promise<EnvState | undefined> {
   const { baseDeps, mobileActionExecutor, runAbortSignal: signal } = runtime;
+  // By its project, the browser knows which stored passwords nobody is to read.
+  const config = { ...settings, projectId };
   const page = await unlessTurnEnds(runtime, async () =>
     config.platform === 'mobile'
       ? mobileActionExecutor?.look({ id: sessionId, config }, signal, true)

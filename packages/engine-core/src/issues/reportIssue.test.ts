@@ -349,6 +349,17 @@ test('an issue is stored with its evidence, handed back and shown', async () => 
   expect(messages).toMatchObject([{ actionName: 'report_issue', actionArgs: { issueId: id, evidence } }]);
 });
 
+test('the page of an issue is read by its project, whose stored passwords the browser then leaves out', async () => {
+  const configs: unknown[] = [];
+  const invoke = async ({ config }: { config: unknown }) => {
+    configs.push(config);
+    return { url: 'https://shop.test/cart', aiSnapshot: SHOP, snapshotKind: 'full' };
+  };
+  await newExplorer({ deps: { computerUseService: { invoke } } }).report(issue);
+  expect(configs.length).toBeGreaterThan(0);
+  for (const config of configs) expect(config).toMatchObject({ projectId: 'p1' });
+});
+
 test('an issue has the address of the page that shows it, also when the agent has gone on', async () => {
   const at = (path: string, a11ySnapshotText: string) => ({
     url: `https://shop.test/${path}`,
