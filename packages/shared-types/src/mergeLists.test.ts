@@ -19,6 +19,9 @@ test.each([
   ['both made the same change', 'a b c', 'a X c', 'a X c', 'a X c'],
   ['both deleted the same, and one went on elsewhere', 'a b c', 'a c m', 'a c', 'a c m'],
   ['mine had arrived, and they reworded what stands before it', 'a b', 'a b m', 'a B m', 'a B m'],
+  ['one moved what the other reworded', 'a b c d', 'b c d a', 'A b c d', 'b c d A'],
+  ['one moved what the other took out', 'a b c d', 'b c d a', 'b c d', 'b c d'],
+  ['both moved the same, each to another place', 'a b c d', 'b c d a', 'b a c d', 'b a c d'],
   ['both went on from the same new one', 'a', 'a x m', 'a x t', 'a x t m'],
 ])('%s', (_, base, mine, theirs, merged) => {
   const list = (text: string) => text.split(' ').filter(Boolean);

@@ -13,11 +13,12 @@ export interface ListVersions<T> {
  * `choose` takes one version.
  */
 export function mergeLists<T>(
-  { base, mine, theirs }: ListVersions<T>,
+  versions: ListVersions<T>,
   keyOf: (item: T) => string,
   choose: (base: T, mine: T, theirs: T) => T = (_base, own) => own,
   isMineMeant = false,
 ): T[] | undefined {
+  const { base, mine, theirs } = withoutMoves(versions, keyOf, choose);
   const keys = base.map(keyOf);
   const inMine = matchInOrder(keys, mine.map(keyOf));
   const inTheirs = matchInOrder(keys, theirs.map(keyOf));
@@ -39,6 +40,73 @@ export function mergeLists<T>(
     [b, m, t] = [place + 1, nextMine + 1, nextTheirs + 1];
   }
   return merged;
+}
+
+/**
+ * Lists in which everything has kept its order. What somebody has put elsewhere is taken out of all three, and is new where they have
+ * put it: once, as the other has left it, and not at all where the other has taken it out.
+ */
+function withoutMoves<T>(
+  { base, mine, theirs }: ListVersions<T>,
+  keyOf: (item: T) => string,
+  choose: (base: T, mine: T, theirs: T) => T,
+): ListVersions<T> {
+  const keys = base.map(keyOf);
+  const own = followItems(keys, mine.map(keyOf));
+  const others = followItems(keys, theirs.map(keyOf));
+  // Each place holds one item, or none any more.
+  const placesOf = (items: readonly T[]): T[][] => items.map(item => [item]);
+  const [left, inMine, inTheirs] = [placesOf(base), placesOf(mine), placesOf(theirs)];
+  for (const place of new Set([...own.moved, ...others.moved])) {
+    const [at, there] = [own.places.get(place), others.places.get(place)];
+    // One of them has rewritten what stood around it, and it may be among that.
+    if (at === undefined || there === undefined) continue;
+    left[place] = [];
+    if (at !== null) inMine[at] = [];
+    if (there !== null) inTheirs[there] = [];
+    if (at === null || there === null) continue;
+    const versions = [mine[at]!, theirs[there]!] as const;
+    const item = versions.find(each => keyOf(each) !== keys[place]) ?? choose(base[place]!, ...versions);
+    // Of two new places, theirs.
+    if (others.moved.has(place)) inTheirs[there] = [item];
+    else inMine[at] = [item];
+  }
+  const all = (items: T[]) => items;
+  return { base: left.flatMap(all), mine: inMine.flatMap(all), theirs: inTheirs.flatMap(all) };
+}
+
+interface FollowedItems {
+  /** Where each item of the old list stands now, whatever it says there: null when it is gone. Without those of which nobody can tell. */
+  places: ReadonlyMap<number, number | null>;
+  /** Those that stand elsewhere. */
+  moved: ReadonlySet<number>;
+}
+
+function followItems(before: readonly string[], now: readonly string[]): FollowedItems {
+  const stayed = matchInOrder(before, now);
+  const places = new Map<number, number | null>(stayed);
+  const moved = new Set<number>();
+  const added = new Set(now.keys());
+  for (const place of stayed.values()) added.delete(place);
+  for (const [place, key] of before.entries()) {
+    const to = stayed.has(place) ? undefined : [...added].find(each => now[each] === key);
+    if (to === undefined) continue;
+    places.set(place, to);
+    moved.add(place);
+    added.delete(to);
+  }
+  let [b, n] = [0, 0];
+  for (const place of [...stayed.keys(), before.length]) {
+    const end = stayed.get(place) ?? now.length;
+    const gone = [...before.keys()].slice(b, place).filter(each => !moved.has(each));
+    const news = [...added].filter(each => n <= each && each < end);
+    // As many as there were: each was reworded.
+    if (news.length === 0 || news.length === gone.length) {
+      gone.forEach((each, index) => void places.set(each, news[index] ?? null));
+    }
+    [b, n] = [place + 1, end + 1];
+  }
+  return { places, moved };
 }
 
 /** Who has gone on from what the other had sent has it as well, and it was added once. */
