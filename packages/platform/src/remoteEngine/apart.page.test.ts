@@ -1,6 +1,7 @@
 // What becomes of work on an engine while its page is apart from it, and when several pages want the same.
-import type { BatchRunRecord, CredentialRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type { BatchRunRecord, CredentialRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { json } from '../../../../tests/stand/service/service.ts';
 import { saveCredentialAction } from '../projects/credentials.ts';
 import { loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
@@ -108,6 +109,38 @@ test('what the engine has begun goes on, although the network broke before it co
   expect([end.status, end.failure, errors, asked('/stop')]).toEqual(['passed', undefined, [], []]);
   const work = works.find(({ request }) => request.sessionId === session.id)!;
   expect(idsOf(await chatRepo.listMessages(session.id))).toEqual(idsOf(saidBy(work)));
+});
+
+test.each([
+  ['refuses the second request: all of it runs once', ['passed', undefined], 'completed'],
+  ['begins twice: there is no verdict', ['error', expect.stringContaining('began the run twice')], 'error'],
+])('where a browser asks twice for one answer, and the engine %s', async (engine, runEnd, batchEnd) => {
+  const beginsTwice = engine.startsWith('begins');
+  const plans = [newPlan(2), newPlan(3)];
+  const [plan, inBatch] = plans as [TestPlanRecord, TestPlanRecord];
+  // Both go on for as long as it takes the page to notice.
+  const title = beginsTwice ? 'Buy a lamp slowly' : plan.title;
+  for (const each of plans) stand.records.put(stand.accounts.named('Anna'), 'test-plans', { ...each, title });
+  await appStore.set(loadProjectTestPlansAction, inBatch.projectId);
+  const haveLooked = Promise.withResolvers<void>();
+  afterEvents(({ frames }) => (frames.length > 4 && !beginsTwice ? haveLooked.promise : undefined));
+  const { answer } = stand;
+  let looks = 0;
+  vi.spyOn(stand, 'answer').mockImplementation(async request => {
+    const again = request.clone();
+    const response = await answer(request);
+    if (request.method === 'GET' && request.url.includes('/engine/') && ++looks === 2) haveLooked.resolve();
+    if (!/\/(?:batch-)?run$/.test(request.url)) return response;
+    return beginsTwice ? answer(again) : json({ error: 'Already running' }, 409);
+  });
+  startBatch(inBatch.projectId, [inBatch.id], 'sequential');
+  const { status, failure } = await runPlan(plan.id);
+  expect([status, failure]).toEqual(runEnd);
+  await expect.poll(() => appStore.get(batchRunAtom)?.status).toBe(batchEnd);
+  const ends = () => stand.records.all<TestPlanV2Run>('test-plan-runs').map(run => run.status);
+  await expect.poll(ends).not.toContain('running');
+  expect(ends().includes('passed')).toBe(!beginsTwice);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
 });
 
 test('a stop that the engine could not hear reaches it with the next connection', async () => {

@@ -1,12 +1,18 @@
 import { pause } from '@zorvanta/engine-core';
-import type { TestPlanV2Run } from '@zorvanta/shared-types';
+import type { ChatMessage, TestPlanV2Run } from '@zorvanta/shared-types';
 
 const RUN_IDLE_GRACE_MS = 15_000;
 const RUN_RECONCILE_BUDGET_MS = 120_000;
 const RUN_RECONCILE_POLL_MS = 3000;
+/** No timer is so late in a computer that is awake. */
+const LATE_MS = 10_000;
 
 /** After its verdict an agent still puts its things away, and stores what it has written. */
 export const TIDYING_MS = 15_000;
+
+/** A browser sends a request once more when its connection breaks before the answer. Not every engine notices. */
+const BEGUN_TWICE =
+  'The connection broke for a moment, and the engine began the run twice. Nothing was judged. Please run it again.';
 
 export const hasRunEnded = ({ status }: Pick<TestPlanV2Run, 'status'>): boolean => status !== 'running';
 
@@ -32,6 +38,8 @@ export class RunCompletion<End> {
   #isConnected = true;
   /** Whoever reads the record sees by it whether anybody still waits for the answer. */
   #readings = 0;
+  /** What the runs at work have begun with, by their places in a batch. */
+  readonly #openings = new Map<number | undefined, string>();
   /** What happens when there is no news. */
   #waitForNews = () => {};
 
@@ -45,9 +53,26 @@ export class RunCompletion<End> {
     const { stallLimitMs } = this.#work;
     const seconds = Math.floor(stallLimitMs / 1000);
     const failure = `Run stalled after ${seconds}s without engine events or run_complete`;
-    this.#await(() => {
-      if (stallLimitMs > 0) this.#timer = setTimeout(() => this.#reconcile(failure, 0), stallLimitMs);
-    });
+    const wait = () => {
+      if (stallLimitMs === 0) return;
+      const due = Date.now() + stallLimitMs;
+      this.#timer = setTimeout(() => {
+        // While the computer slept, nobody could hear the engine.
+        if (Date.now() > due + LATE_MS) wait();
+        else void this.#reconcile(failure, 0);
+      }, stallLimitMs);
+    };
+    this.#await(wait);
+  }
+
+  /** Two runs at once in the place of one disturb each other, and no verdict of theirs would hold. */
+  noteRun(type: string, payload: Record<string, unknown>): void {
+    const { planSeq, message } = payload as { planSeq?: number; message?: ChatMessage };
+    if (type === 'run:completed') this.#openings.delete(planSeq);
+    if (message?.actionName !== 'run_test_plan') return;
+    const other = this.#openings.get(planSeq);
+    this.#openings.set(planSeq, message.id);
+    if (other && other !== message.id) this.settle({ failure: BEGUN_TWICE, isLost: false });
   }
 
   /** It rests, and may have more to say. Only the first reason counts. */

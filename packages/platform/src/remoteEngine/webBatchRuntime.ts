@@ -76,6 +76,7 @@ export class WebBatchRuntime extends WebRuntimeBase {
 
   protected react(type: string, payload: Record<string, unknown>): boolean {
     this.completion.noteWork();
+    this.completion.noteRun(type, payload);
     if (type === 'message:added') {
       reportMessage(payload as unknown as MessageAddedEvent, this.lease.secrets);
     }

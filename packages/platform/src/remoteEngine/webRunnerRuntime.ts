@@ -21,7 +21,7 @@ import { refusalText, toEngineErrorMessage } from './engineClient.ts';
 import { demandReach } from './reach.ts';
 import { hasRunEnded, RunCompletion, TIDYING_MS } from './runCompletion.ts';
 import { reportMessage, reportRunEnd, reportRunStart } from './runReports.ts';
-import { WebRuntimeBase } from './webRuntimeBase.ts';
+import { LEAVING_PATIENCE_MS, WebRuntimeBase } from './webRuntimeBase.ts';
 
 interface RunUnderWay {
   id: string;
@@ -161,7 +161,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
       if (isLost && !run.hasActed && mayRepeat) return false;
       reportRunEnd(this.sessionId, undefined);
       // First of all: the engine writes that the user has stopped it.
-      if (!isLost) await this.stop();
+      if (!isLost && this.engine) await within(LEAVING_PATIENCE_MS, this.engine.delete());
       const record = await endLostRun(run.id, 'error', failure, ['running', 'cancelled']).catch(() => null);
       if (record) this.emit('run:completed', { sessionId: this.sessionId, run: record, runMemory: {} });
       if (isLost) await this.tellLoss(failure);
@@ -208,6 +208,7 @@ export class WebRunnerRuntime extends WebRuntimeBase implements PlanRunner {
       return run !== undefined && this.#hearOfRun(run, type, payload);
     }
     if (!run) return true;
+    run.completion.noteRun(type, payload);
     if (WORK.has(type)) {
       run.hasActed = true;
       run.completion.noteWork();

@@ -163,9 +163,14 @@ export abstract class WebRuntimeBase extends RemoteTurns {
         this.#sending = sending.catch(() => {});
         const wasTaken = this.isTaken;
         const response = await sending.catch(async (error: unknown) => {
-          if (wasTaken || !(await this.#hasBegun(engine))) throw error;
+          // What it tells from now on counts.
+          await this.noteTaken();
+          if (wasTaken || !(await isAtWork(engine))) throw error;
           return new Response();
         });
+        // A browser sends a request once more when it gets no answer. The second one is refused because of the first.
+        const isRefused = !response.ok && response.status !== 404;
+        if (isRefused && this.completion && !wasTaken && (await isAtWork(engine))) return new Response();
         if (!isLast && (await hasFreedProject(response))) continue;
         if (response.status !== 404 || isLast) return response;
         this.#dropEngine();
@@ -175,16 +180,6 @@ export abstract class WebRuntimeBase extends RemoteTurns {
       if (signal.aborted) return undefined;
       throw error;
     }
-  }
-
-  /** The answer got lost, and the engine may have taken what it was asked all the same. */
-  async #hasBegun(engine: EngineSession): Promise<boolean> {
-    // What it tells from now on counts.
-    await this.noteTaken();
-    let state: Response | undefined;
-    const ask = async () => (state = await engine.send('GET', ''));
-    await within(ANSWER_PATIENCE_MS, untilAnswered(ask));
-    return state?.ok === true && (await state.json()).running;
   }
 
   /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
@@ -423,6 +418,14 @@ export abstract class WebRuntimeBase extends RemoteTurns {
     const { engine } = this;
     if (engine) await this.#lose('gone', engine.id);
   }
+}
+
+/** Whether it has taken what it was asked, although its answer does not say so. */
+async function isAtWork(engine: EngineSession): Promise<boolean> {
+  let state: Response | undefined;
+  const ask = async () => (state = await engine.send('GET', ''));
+  await within(ANSWER_PATIENCE_MS, untilAnswered(ask));
+  return state?.ok === true && (await state.json()).running;
 }
 
 /** The engine has refused to work beside somebody who is not at work any more. */

@@ -107,6 +107,16 @@ test('a run of a teammate shows until it has ended, and nobody here can stop it'
   await expect.element(button('Run')).toBeEnabled();
 });
 
+test('no second run is offered for a plan that the batch of another window has just begun', async () => {
+  const { id: testPlanId } = await openPlan('Its turn in a batch', STEPS);
+  await expect.element(button('Run')).toBeEnabled();
+  const about = { batchRunId: 'b0', projectId, mode: 'sequential', startedAt: 1, status: 'running' } as const;
+  const entries = [{ testPlanId, testPlanTitle: 'Its plan', status: 'running' as const }];
+  appStore.set(batchRunAtom, { ...about, entries });
+  onTestFinished(() => appStore.set(batchRunAtom, null));
+  await expect.element(button('Running')).toBeDisabled();
+});
+
 test.each([
   ['the user comes back', () => window.dispatchEvent(new Event('focus'))],
   [

@@ -41,7 +41,8 @@ export function usePlanRun(planId: string): ShownRun {
   const asked = useAtomValue(windowRunOf(planId));
   const isJudging = run?.status === 'running';
   const isOfWindow = phase === 'starting' || phase === 'running' || (isJudging && isRunHeld(run.id));
-  const isRunning = isOfWindow || isInOtherWindow || (isJudging && !isStale);
+  // The record of a run in another window's batch comes later.
+  const isRunning = isOfWindow || isInOtherWindow || inBatch === 'running' || (isJudging && !isStale);
   useNewsOfRun(planId, isRunning && !isOfWindow);
   const isOld = isRunning && !isJudging && run?.id !== asked?.runId;
   return {
