@@ -16,7 +16,10 @@ interface PhoneForRuns {
 
 export function preparePhone(): PhoneForRuns {
   const { service } = openAgentBrowser();
-  const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+  const phones = createPhones({
+    getProjectCredentialSecret: async () => '',
+    listProjectSecrets: async () => [],
+  });
   const prepared = { service, phones } as PhoneForRuns;
   let site: Awaited<ReturnType<typeof serveSmallApps>> | undefined;
   beforeAll(async () => {

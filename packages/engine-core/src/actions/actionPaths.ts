@@ -175,6 +175,8 @@ export class ActionPaths {
         stepIndex: context.stepIndex,
         planStepIndex: host.currentPlanStepIndex(),
         skipScreenshot: context.skipScreenshotSet.has(context.callIndex),
+        goesOn: context.calls.slice(0, context.callIndex).some(({ name }) => isMobileAction(name)),
+        isFollowed: context.calls.slice(context.callIndex + 1).some(({ name }) => isMobileAction(name)),
         turnTimestamp: context.turnTimestamp,
         signal: host.runAbortSignal,
         secretHosts: places?.secretHosts,

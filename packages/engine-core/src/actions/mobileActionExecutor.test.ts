@@ -57,13 +57,15 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
   async function run(
     actionName: string,
     args: Record<string, unknown> = {},
-    { skipScreenshot = false, signal, secretHosts, ...config }: RunOptions = {},
+    { skipScreenshot = false, goesOn, isFollowed, signal, secretHosts, ...config }: RunOptions = {},
   ) {
     const done = executor.execute('s1', actionName, args, 'p1', config as SessionConfig, {
       stepIndex: 1,
       planStepIndex: 4,
       turnTimestamp: 1_700_000_000,
       skipScreenshot,
+      goesOn,
+      isFollowed,
       signal,
       secretHosts,
     });
@@ -77,6 +79,8 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
 interface RunOptions extends Partial<SessionConfig> {
   mobileConfig?: MobileConfig;
   skipScreenshot?: boolean;
+  goesOn?: boolean;
+  isFollowed?: boolean;
   signal?: AbortSignal;
   secretHosts?: string[];
 }
@@ -311,6 +315,49 @@ test('a phone that cannot tell its screen, as while a film runs, is asked once i
   const asked = vi.spyOn(mobileMcp, 'callTool');
   for (const y of [50, 500, 700, 900]) await run('mobile_tap', { x: 500, y }, { skipScreenshot: true });
   expect(asked.mock.calls.filter(([, tool]) => tool === 'mobile_list_elements_on_screen')).toHaveLength(1);
+});
+
+test('who does several steps in one answer still aims at what it saw before, also where each step is looked at', async () => {
+  const list = (...names: string[]) =>
+    elements(
+      ...names.flatMap((text, index) => [
+        { type: 'TextView', text, rect: { x: 0, y: 240 * index, width: 500, height: 240 } },
+        { type: 'Button', text: 'Delete', rect: { x: 600, y: 240 * index, width: 480, height: 240 } },
+      ]),
+    );
+  const answers = { mobile_list_elements_on_screen: list('Milk', 'Bread', 'Tea') };
+  const { run, calls, asked } = phone(answers);
+  const tap = async (y: number, options: RunOptions) => {
+    const { response } = await run('mobile_tap', { x: 800, y }, options);
+    return [response.clickTarget?.beside, calls.at(-1)![1].y];
+  };
+  await run('mobile_screenshot');
+  asked.length = 0;
+  expect(await tap(50, { isFollowed: true })).toEqual(['Milk', 120]);
+  expect(
+    asked.every(({ isGlimpse }) => isGlimpse),
+    'a keyboard that the agent has not seen is in its way',
+  ).toBe(true);
+  answers.mobile_list_elements_on_screen = list('Bread', 'Tea');
+  await run('mobile_screenshot', {}, { isFollowed: true, goesOn: true });
+  expect(await tap(150, { goesOn: true })).toEqual(['Bread', 120]);
+  expect(await tap(150, {}), 'in the next answer it has seen all').toEqual(['Tea', 360]);
+});
+
+test('who knows the next screen aims at what stands there', async () => {
+  const buttons = (...names: string[]) =>
+    elements(
+      ...names.map((text, index) => ({
+        ...{ type: 'Button', text, rect: { x: 0, y: 240 * index, width: 1080, height: 240 } },
+      })),
+    );
+  const answers = { mobile_list_elements_on_screen: buttons('Ana', 'Ben', 'Cem') };
+  const { run } = phone(answers);
+  await run('mobile_screenshot');
+  answers.mobile_list_elements_on_screen = buttons('Ben', 'Write', 'Call');
+  await run('mobile_tap', { x: 500, y: 150 }, { isFollowed: true });
+  const { response } = await run('mobile_tap', { x: 500, y: 150 }, { goesOn: true });
+  expect(response.clickTarget).toMatchObject({ text: 'Write' });
 });
 
 test('what has gone by itself is not tapped, nor what lies beneath', async () => {

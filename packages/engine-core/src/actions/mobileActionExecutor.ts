@@ -134,6 +134,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const { intent: _, ...args } = sentArgs;
     const step: Step = { sessionId, actionName, args, sentArgs, projectId, config, context };
     this.#announce(step, { status: 'started' });
+    if (!context.goesOn) this.#aim.beginAnswer();
     try {
       const outcome = await this.#carryOut(step);
       this.#announce(step, { status: 'completed' });
@@ -203,7 +204,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     if (!isLooking || isWaiting)
       await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : this.#screen, signal);
     try {
-      const sight = await this.#withDevice(sessionId, 'capture', () => this.#look(sessionId, signal));
+      const sight = await this.#withDevice(sessionId, 'capture', () =>
+        this.#look(sessionId, signal, context.isFollowed),
+      );
       const crash = await this.#tellCrash(step);
       const isBack = this.#hasGoneHome && this.#process.hasComeBack;
       if (isBack) this.#hasGoneHome = false;
@@ -349,10 +352,11 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return `Restarted ${packageName}.`;
   }
 
-  async #look(sessionId: string, signal?: AbortSignal): Promise<Sight> {
+  async #look(sessionId: string, signal?: AbortSignal, isFollowed?: boolean): Promise<Sight> {
+    const isUnseen = this.#aim.keepsSight(this.#deeds, isFollowed);
     const [{ base64: screenshot }, elements] = await Promise.all([
       this.#mobileMcp.takeScreenshot(sessionId, signal),
-      this.#reader.list(sessionId, signal),
+      isUnseen ? this.#reader.glimpse(sessionId, signal) : this.#reader.list(sessionId, signal),
     ]);
     this.#process.see(elements);
     const size = await this.#mobileMcp.getScreenSize(sessionId, signal);
@@ -364,7 +368,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     const isAlike = isCompared && (await looksSame(before, screenshot));
     const isLate = isCompared && !deed && !isAlike;
     const { isOther, ...shown } = this.#screen.show({
-      ...{ elements, picture: isAlike ? before : screenshot, size },
+      ...{ elements, picture: isAlike ? before : screenshot, size, isUnseen },
       ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
     });
     this.#isUnmoved = isAlike && isOther === false;

@@ -25,6 +25,8 @@ export class PhoneAim {
   readonly #phones: Pick<IMobileMcpService, 'takeScreenshot'>;
   readonly #reader: PhoneReader;
   readonly #screen: PhoneScreen;
+  /** What the same answer has done, up to the latest look of somebody else. */
+  #earlier: readonly unknown[] = [];
   /** Where something went before it was tapped. The agent was told to tap it at once when it comes again. */
   #awaited: Rectangle | undefined;
   /** The sight by which the latest tap was aimed, if it was refused. */
@@ -38,19 +40,34 @@ export class PhoneAim {
     this.#screen = screen;
   }
 
+  /** By now, the agent has seen all that others have looked at. */
+  beginAnswer(): void {
+    this.#earlier = [];
+    this.#screen.catchUp();
+  }
+
+  /** Whether it still aims at what it saw before these deeds: the rest of its answer is written already. */
+  keepsSight(deeds: readonly unknown[], isFollowed: boolean | undefined): boolean {
+    const all = [...this.#earlier, ...deeds];
+    const isKept = isFollowed === true && all.every(deed => STAYING.has(deed));
+    this.#earlier = isKept ? all : [];
+    return isKept;
+  }
+
   /** `missed` holds only if the tap has no effect. Throws where it would hit something else than was meant. */
-  async take(tap: Tap): Promise<Aimed & { missed?: string; remark?: string }> {
+  async take(now: Tap): Promise<Aimed & { missed?: string; remark?: string }> {
+    const tap = { ...now, deeds: [...this.#earlier, ...now.deeds] };
     const { x, y, deeds } = tap;
     // Of several actions in one answer, only the first one meets the screen as it was listed.
     const isFirst = deeds.length === 1;
     if (isFirst) await this.#learnScreen(tap);
     else if (this.#isAwaited(tap)) return { x, y };
     const aimed = this.#follow(tap, await this.#lookAgain(tap));
-    if (aimed.clickTarget || !isFirst) return aimed;
+    if (aimed.clickTarget || now.deeds.length > 1) return aimed;
     return {
       ...aimed,
       ...(this.#screen.hasMissed(x, y) && { missed: MISSED }),
-      ...(this.#screen.isBeneathKeyboard(x, y) && { remark: ON_KEYBOARD }),
+      ...(isFirst && this.#screen.isBeneathKeyboard(x, y) && { remark: ON_KEYBOARD }),
     };
   }
 

@@ -42,7 +42,7 @@ export class PhoneReader {
     await pause(Math.max(end - Date.now(), 0), signal);
   }
 
-  /** The agent does not get to see it, and goes on aiming at what it has seen. */
+  /** The agent does not get to see it yet, and goes on aiming at what it has seen. */
   glimpse(sessionId: string, signal?: AbortSignal): Promise<ScreenElement[]> {
     return this.#ask(sessionId, { isGlimpse: true }, signal);
   }

@@ -35,6 +35,8 @@ export interface Sight {
   swiped?: unknown;
   /** Nothing was done since then. */
   isUntouched?: boolean;
+  /** The agent goes on aiming at what it has seen before. */
+  isUnseen?: boolean;
 }
 
 /** Where a finger goes, in the device's own pixels. */
@@ -58,6 +60,8 @@ type Shown = Pick<
 /** The screen of one phone, as one agent has got to see it. */
 export class PhoneScreen {
   #things: readonly Thing[] = [];
+  /** What the agent aims at, where others have looked since. */
+  #aimedAt: readonly Thing[] | undefined;
   /** With what was scrolled out of view: a browser tells all of a page, too. */
   #page: readonly Thing[] = [];
   #isUntold = false;
@@ -77,7 +81,7 @@ export class PhoneScreen {
     this.#glimpses.push({ at: Date.now(), things: thingsOf(elements) });
   }
 
-  show({ elements, picture, size, swiped, isUntouched = isScroll(swiped) }: Sight): Shown {
+  show({ elements, picture, size, swiped, isUntouched = isScroll(swiped), isUnseen }: Sight): Shown {
     const isSamePicture = picture !== '' && picture === this.#picture;
     const before = this.#things;
     const things = thingsOf(elements);
@@ -86,6 +90,9 @@ export class PhoneScreen {
     this.#picture = picture;
     this.#size = size.width * size.height;
     this.#things = things;
+    const aimedAt = this.#aimedAt ?? before;
+    // On another screen, the agent aims at what it expects there.
+    this.#aimedAt = isUnseen && isSameScreen(aimedAt, things) ? aimedAt : undefined;
     this.#field = things.find(({ element, role }) => element.focused && role === 'textbox');
     this.#guests = guestsOf(before, things, this.#guests);
     // A busy phone may not tell what it shows, and nothing has gone for that.
@@ -175,18 +182,16 @@ export class PhoneScreen {
     elements: readonly ScreenElement[],
     isUntouched: boolean,
   ): Aimed | { instead: string } {
-    const now = new PhoneScreen();
-    now.#size = this.#size;
-    now.#things = thingsOf(elements);
-    const [meant, hit] = [this.#thingAt(x, y), now.#thingAt(x, y)];
+    const [seen, now] = [this.#with(this.#aimedAt ?? this.#things), this.#with(thingsOf(elements))];
+    const [meant, hit] = [seen.#thingAt(x, y), now.#thingAt(x, y)];
     const touch = (point: Point): Aimed => {
       const clickTarget = now.touch(point.x, point.y);
       this.#field = now.#field ?? this.#field;
       return { ...point, clickTarget };
     };
-    const there = meant ? this.#named.find(meant, now.#named)[1] : [];
+    const there = meant ? seen.#named.find(meant, now.#named)[1] : [];
     if (hit && there.includes(hit)) return touch({ x, y });
-    const moved = meant ? this.#named.findMoved(meant, now.#named) : [];
+    const moved = meant ? seen.#named.findMoved(meant, now.#named) : [];
     if (meant && moved.length === 1) {
       const { area } = moved[0]!;
       // At the edge of the screen it may be cut off.
@@ -197,12 +202,24 @@ export class PhoneScreen {
       });
     }
     const isGone =
-      meant && there.length === 0 && (now.hasMissed(x, y) || this.#named.isTwin(meant, hit, now.#named));
+      meant && there.length === 0 && (now.hasMissed(x, y) || seen.#named.isTwin(meant, hit, now.#named));
     const isOther =
-      isGone || moved.length > 1 || (hit !== undefined && now.#named.findMoved(hit, this.#named).length > 0);
-    const [wanted, found] = [meant && this.#named.nameOf(meant), hit && now.#named.nameOf(hit)];
+      isGone || moved.length > 1 || (hit !== undefined && now.#named.findMoved(hit, seen.#named).length > 0);
+    const [wanted, found] = [meant && seen.#named.nameOf(meant), hit && now.#named.nameOf(hit)];
     const isLeft = meant?.role === hit?.role && withoutNumbers(wanted ?? '') === withoutNumbers(found ?? '');
     return isOther || (isUntouched && !isLeft) ? { instead: found ?? '' } : touch({ x, y });
+  }
+
+  #with(things: readonly Thing[]): PhoneScreen {
+    const screen = new PhoneScreen();
+    screen.#size = this.#size;
+    screen.#things = things;
+    return screen;
+  }
+
+  /** The agent aims at the last sight from now on. */
+  catchUp(): void {
+    this.#aimedAt = undefined;
   }
 
   get #named(): NamedThings {
@@ -251,10 +268,14 @@ function guestsOf(
   after: readonly Thing[],
   guests: readonly Thing[],
 ): readonly Thing[] {
-  const names = new Set(after.map(keyOf));
-  if (before.filter(thing => names.has(keyOf(thing))).length <= before.length / 2) return [];
+  if (!isSameScreen(before, after)) return [];
   const known = before.filter(thing => !guests.some(guest => isSame(guest, thing)));
   return after.filter(thing => thing.name && !known.some(other => isSame(other, thing)));
+}
+
+function isSameScreen(before: readonly Thing[], after: readonly Thing[]): boolean {
+  const names = new Set(after.map(keyOf));
+  return before.filter(thing => names.has(keyOf(thing))).length > before.length / 2;
 }
 
 /** Whether nothing of it is left on the screen. Of a screen that tells nothing, nobody knows. */

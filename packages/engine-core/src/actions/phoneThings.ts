@@ -32,7 +32,7 @@ export const thingsOf = (elements: readonly ScreenElement[]): Thing[] =>
 
 function thingOf(element: ScreenElement): Thing | undefined {
   const { type = '', text, label, name, value } = element;
-  const area = element.rect ?? element.coordinates;
+  const area = areaOf(element);
   if (!area || UNSEEN.test(type)) return undefined;
   const role = ROLES.find(([ending]) => ending.test(type))?.[1] ?? (element.clickable ? 'button' : 'text');
   const called = tidy(label || name);
@@ -78,12 +78,11 @@ export const isSame = (one: Thing, other: Thing): boolean =>
   one.role === other.role &&
   (one.name === other.name || (one.area.x === other.area.x && one.area.y === other.area.y));
 
-export function gapBetween({ area: one }: Thing, other: Thing | undefined): number {
-  if (!other) return Number.POSITIVE_INFINITY;
-  const { x, y, width, height } = other.area;
-  const across = Math.max(0, x - one.x - one.width, one.x - x - width);
-  return across + Math.max(0, y - one.y - one.height, one.y - y - height);
-}
+/** From the end of the upper one to the start of the lower one. Negative where they share a row. */
+export const gapBetween = ({ area: one }: Thing, { area: other }: Thing): number =>
+  Math.max(one.y - other.y - other.height, other.y - one.y - one.height);
+
+export const areaOf = ({ rect, coordinates }: ScreenElement): Rectangle | undefined => rect ?? coordinates;
 
 export const sizeOf = ({ width, height }: Rectangle): number => width * height;
 

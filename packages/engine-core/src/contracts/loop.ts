@@ -217,6 +217,10 @@ export interface BrowserActionContext extends ActionContext {
 
 export interface MobileActionContext extends ActionContext {
   skipScreenshot: boolean;
+  /** Other actions on the phone come before it in the same answer. */
+  goesOn?: boolean;
+  /** And others after it, written before anybody could see what this one brings. */
+  isFollowed?: boolean;
   /** Beyond the app under test, where a stored secret may be typed. */
   secretHosts?: string[];
 }
