@@ -14,7 +14,10 @@ const WATCHED_MS = 5000;
 export async function measure(report: Report): Promise<void> {
   const phone = await startStandPhone();
   Object.assign(process.env, phone.environment);
-  const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+  const phones = createPhones({
+    getProjectCredentialSecret: async () => '',
+    listProjectSecrets: async () => [],
+  });
   await measureCalls(phone, phones, report);
   await measurePictures(phone, phones, report);
   await phones.end();

@@ -51,7 +51,10 @@ const RUNS: SmallRun[] = JUDGES.flatMap(judge =>
 async function openPhone(siteUrl: string) {
   const phone = await startStandPhone({ apps: smallPhoneApps(siteUrl) });
   Object.assign(process.env, phone.environment);
-  const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+  const phones = createPhones({
+    getProjectCredentialSecret: async () => '',
+    listProjectSecrets: async () => [],
+  });
   const end = async () => {
     await phones.end();
     await phone.end();

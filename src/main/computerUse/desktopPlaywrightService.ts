@@ -109,14 +109,13 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   // ---- Credentials
 
   override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
-    const { projectId, spelledOutCredentials = [] } = request.config;
-    const all = projectId ? await this.#options.secrets.listProjectSecrets(projectId) : [];
-    const stored = all.filter(({ name }) => !spelledOutCredentials.includes(name));
+    const { config } = request;
+    const stored = config.projectId ? await this.#options.secrets.listProjectSecrets(config.projectId) : [];
     try {
       const { screenshot, ...texts } = await this.#act(request, signal);
-      return { screenshot, ...withoutStored(texts, stored) };
+      return { screenshot, ...withoutStored(texts, stored, config) };
     } catch (error) {
-      if (error instanceof Error) error.message = withoutStored(error.message, stored);
+      if (error instanceof Error) error.message = withoutStored(error.message, stored, config);
       throw error;
     }
   }

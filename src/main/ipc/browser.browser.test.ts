@@ -142,26 +142,60 @@ test('an agent signs in with a stored credential that nobody gets to see, and th
 });
 
 test('a page that shows a stored password is read without it, though nobody has typed it there', async () => {
-  const accounts = { Eva: 'Kettle&7', tester: 'test123', PIN: '123456', 'demo-user': 'demo-user' };
+  const accounts = {
+    ...{ Eva: 'Kettle&7', tester: 'test123', PIN: '123456', 'demo-user': 'demo-user' },
+    'User name': 'standard_user',
+  };
   for (const [name, secret] of Object.entries(accounts))
     await secrets.upsertProjectCredential({ projectId: 'profile', name, secret });
-  const page = `<title>Kettle&amp;7</title><p>demo-user, your password is Kettle&amp;7.</p><p>A test123 of order 123456</p>
-    <a href="/login?pw=Kettle%267">Share</a><button onclick="console.error('Kettle&amp;7')">Log</button>`;
+  const page = `<title>Kettle&amp;7</title><p>demo-user, your password is Kettle&amp;7.</p><p>A test123 of order 123456 for standard_user</p>
+    <input type="password"><a href="/login?pw=Kettle%267">Share</a><button onclick="console.error('Kettle&amp;7')">Log</button>`;
   const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(page));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const act = agentOf('profile', { projectId: 'profile', initialUrl: url });
+  const logins = { loginCredentialIdentities: ['standard_user'] };
+  const act = agentOf('profile', { projectId: 'profile', initialUrl: url, ...logins });
   const shown = await act('navigate', { url });
   const logged = await act('click_at', { ref: refOf(shown, 'button "Log"') });
   const config = { projectId: 'profile', initialUrl: url, spelledOutCredentials: ['Eva'] };
-  const sought = await agentOf('plan with this password', config)('navigate', { url });
+  const runOf = agentOf('plan', config);
+  const sought = await runOf('navigate', { url });
+  await runOf('type_project_credential_at', { projectId: 'profile', credentialName: 'Eva' });
+  const typed = await runOf('snapshot', { fullSnapshot: true });
   server.close();
-  expect(sought.aiSnapshot).toContain('your password is Kettle&7.');
+  for (const { aiSnapshot } of [sought, typed])
+    expect(aiSnapshot, 'the plan asks for it').toContain('your password is Kettle&7.');
   expect(shown.aiSnapshot).toMatch(
-    /demo-user, your password is \(here stands the project credential Eva\).*A test123 of order 123456/s,
+    /demo-user, your password is \(the app shows the project credential Eva here.*A test123 of order 123456 for standard_user/s,
   );
   expect(JSON.stringify([shown, logged])).not.toMatch(/Kettle/);
+});
+
+test('a typed password that is an everyday word is hidden in its field and in the address of its form, and no other "admin" is', async () => {
+  await secrets.upsertProjectCredential({ projectId: 'words', name: 'dana', secret: 'admin' });
+  const page = `<form><label>User <input name="user" value="admin"></label><label>Password <input type="password" name="user[pw]"></label>
+    <button type="button" onclick="this.form[1].type = 'text'; console.error(JSON.stringify({ password: this.form[1].value, role: 'admin' }))">Show</button><button>Log in</button></form>
+    <p>Role: admin</p><button onclick="this.textContent = 'admin'">Role</button>`;
+  const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(page));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const act = agentOf('words', { projectId: 'words', initialUrl: url });
+  await act('navigate', { url });
+  await act('type_project_credential_at', { projectId: 'words', credentialName: 'dana' });
+  const { aiSnapshot, changes } = await act('click_at', { label: 'Role', fullSnapshot: true });
+  const readable = await act('click_at', { label: 'Show', fullSnapshot: true });
+  const sent = await act('click_at', { label: 'Log in' });
+  server.close();
+  expect(aiSnapshot).toMatch(/"User" .*: admin\n.*"Password" .*: •+\n.*Role: admin\n.*button "admin"/s);
+  expect(changes).toContainEqual(expect.objectContaining({ role: 'button', name: 'admin' }));
+  expect(readable.aiSnapshot).toMatch(
+    /"User" .*: admin\n.*"Password" .*: \(the stored password, readable\)\n/s,
+  );
+  expect(readable.metadata?.events?.consoleErrors?.[0]?.text).toMatch(
+    /^\{"password":"\(the app shows the project credential dana .*","role":"admin"\}$/,
+  );
+  expect(sent.url).toMatch(/\?user=admin&user%5Bpw%5D=\(the app shows the project credential dana here/);
 });
 
 test('the window gets each frame of a session once, until it stops looking or the session ends', async () => {

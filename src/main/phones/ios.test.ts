@@ -84,7 +84,10 @@ esac`;
 }
 const diary = () => readFileSync(join(folder, 'diary.txt'), 'utf8').split('\n');
 
-const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+const phones = createPhones({
+  getProjectCredentialSecret: async () => '',
+  listProjectSecrets: async () => [],
+});
 const initialize = createMobileMcpHandlers(async () => phones)['mobile-session:initialize'];
 const prepare = (sessionId: string, config: Partial<MobileSessionConfig>) =>
   Promise.resolve(initialize({ sessionId, deviceType: 'ios', ...config }));

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MobileMcpToolResult, ScreenElement } from '@zorvanta/engine-core';
+import { isLogin, READABLE_SECRET, TypedSecrets, withoutStored } from '@zorvanta/engine-core/browser';
 import type { SecretsStore } from '../secretsStore.ts';
 import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from './androidKeys.ts';
 import { inspect } from './androidScreen.ts';
@@ -28,7 +29,7 @@ export interface Typing {
 
 export interface KeyboardOptions extends PlaceOptions {
   devices: Pick<DeviceManagerService, 'listInstalledApps' | 'findProcess'>;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+  secrets: Pick<SecretsStore, 'getProjectCredentialSecret' | 'listProjectSecrets'>;
   /** Nothing where the device server reads the screen itself, which leaves out password fields. */
   readIphone(phone: SessionPhone, signal?: AbortSignal): Promise<ScreenElement[] | undefined>;
   /** Calls a tool of the device server. */
@@ -39,7 +40,7 @@ export interface KeyboardOptions extends PlaceOptions {
 export class Keyboard {
   readonly #options: KeyboardOptions;
   /** A field may go on showing what was typed into it. */
-  readonly #typedSecrets = new Set<string>();
+  readonly #typedSecrets = new TypedSecrets();
 
   constructor(options: KeyboardOptions) {
     this.#options = options;
@@ -96,9 +97,9 @@ export class Keyboard {
     const misplaced = await refuseOnPhone(this.#options, phone, place, sight, signal);
     if (misplaced) throw new Error(misplaced);
     const secret = await this.#options.secrets.getProjectCredentialSecret({ projectId, name });
-    const visible = refuseField(sight, { name, secret });
+    const visible = isLogin(phone.config ?? {}, secret) ? undefined : refuseField(sight, { name, secret });
     if (visible) throw new Error(visible);
-    this.#typedSecrets.add(secret);
+    this.#typedSecrets.add(name, secret);
     try {
       const answer = await this.type(
         phone,
@@ -123,12 +124,20 @@ export class Keyboard {
     return { dump: '', fields: elements?.filter(({ type = '' }) => FIELD.test(type)) };
   }
 
-  /** Listings name each text of the screen in quotes. */
-  withoutTypedSecrets(answer: MobileMcpToolResult): MobileMcpToolResult {
+  /** What agents read of a screen. Listings name each text of it in quotes. */
+  async withoutSecrets(answer: MobileMcpToolResult, { config }: SessionPhone): Promise<MobileMcpToolResult> {
+    const { projectId, spelledOutCredentials = [] } = config ?? {};
+    const stored = projectId ? await this.#options.secrets.listProjectSecrets(projectId) : [];
+    const spelledOut = stored.flatMap(({ name, secret }) =>
+      spelledOutCredentials.includes(name) ? secret : [],
+    );
+    const inFields = this.#typedSecrets.all.filter(
+      secret => this.#typedSecrets.isIn(secret) && !spelledOut.includes(secret),
+    );
     const hide = (text: string) =>
-      [...this.#typedSecrets].reduce(
-        (rest, secret) => rest.replaceAll(JSON.stringify(secret), '"[hidden]"'),
-        text,
+      inFields.reduce(
+        (rest, secret) => rest.replaceAll(JSON.stringify(secret), JSON.stringify(READABLE_SECRET)),
+        withoutStored(text, stored, config),
       );
     const content = answer.content.map(item =>
       item.type === 'text' ? { ...item, text: hide(item.text) } : item,

@@ -10,7 +10,10 @@ import { ToolError } from './runTool.ts';
 const test = anyTest.skipIf(!hasAdb());
 
 let phone: StandPhone;
-const phones = createPhones({ getProjectCredentialSecret: async () => '' });
+const phones = createPhones({
+  getProjectCredentialSecret: async () => '',
+  listProjectSecrets: async () => [],
+});
 
 beforeAll(async () => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -139,7 +142,10 @@ test('a phone has its own settings again after each task', async () => {
 
   await setUp();
   expect(await settings()).toBe('0\n');
-  const later = createPhones({ getProjectCredentialSecret: async () => '' });
+  const later = createPhones({
+    getProjectCredentialSecret: async () => '',
+    listProjectSecrets: async () => [],
+  });
   await later.devices.takeScreenshot(phone.serial);
   await expect.poll(settings).toBe('0.5\n');
 });

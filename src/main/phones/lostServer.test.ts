@@ -40,7 +40,10 @@ afterAll(() => rmSync(script));
 
 const startPhones = (callLimitMs?: number) => {
   const server = new MobileServer({ script, callLimitMs });
-  const phones = createPhones({ getProjectCredentialSecret: async () => '' }, server);
+  const phones = createPhones(
+    { getProjectCredentialSecret: async () => '', listProjectSecrets: async () => [] },
+    server,
+  );
   phones.agents.setDevice('s1', 'emulator-5554');
   return phones;
 };

@@ -2,10 +2,10 @@ import type {
   ActiveDevice,
   MobileMcpToolResult,
   MobileScreenshot,
+  MobileSessionConfig,
   ScreenElement,
   ScreenSize,
 } from '@zorvanta/engine-core';
-import type { SecretsStore } from '../secretsStore.ts';
 import { type Adb, lostStateIn, PhoneUnreachableError } from './adb.ts';
 import { emptyFocusedField, hasKeyboard, hideKeyboard } from './androidKeys.ts';
 import { readAndroidScreen } from './androidScreen.ts';
@@ -15,7 +15,7 @@ import type { DeviceManagerService } from './deviceManager.ts';
 import type { Emulators } from './emulators.ts';
 import type { IosDeviceService } from './iosDevice.ts';
 import { elementsOnIphone, type IphoneView } from './iphoneScreen.ts';
-import { Keyboard } from './keyboard.ts';
+import { Keyboard, type KeyboardOptions } from './keyboard.ts';
 import { type MobileServer, ServerLostError } from './mobileServer.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 import { HOME_SCREEN } from './trail.ts';
@@ -63,7 +63,7 @@ export interface MobileMcpOptions {
   >;
   emulators: Pick<Emulators, 'ensureEmulatorRunning'>;
   iphones: Pick<IosDeviceService, 'directCallsTo' | 'isDriven' | 'askDriver'>;
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>;
+  secrets: KeyboardOptions['secrets'];
 }
 
 /** Phones as agents use them: each session has one, and keeps it when the phone or the device server is lost meanwhile. */
@@ -105,9 +105,11 @@ export class MobileMcpService {
   }
 
   /** Before a session's first action. */
-  enter(sessionId: string, app: string, isNew: boolean): void {
+  enter(sessionId: string, config: MobileSessionConfig, isNew: boolean): void {
     const phone = this.#phoneOf(sessionId);
-    phone.trail = this.#trails.of(phone, app);
+    phone.config = config;
+    if (!config.appIdentifier) return;
+    phone.trail = this.#trails.of(phone, config.appIdentifier);
     if (isNew) phone.trail.begin();
   }
 
@@ -138,7 +140,7 @@ export class MobileMcpService {
     const text = textIn(answer);
     const picture = /^Screenshot is (\d+)x(\d+)/.exec(text);
     if (picture) phone.isWide = Number(picture[1]) > Number(picture[2]);
-    return this.#keyboard.withoutTypedSecrets(answer);
+    return this.#keyboard.withoutSecrets(answer, phone);
   }
 
   async takeScreenshot(sessionId: string, signal?: AbortSignal): Promise<MobileScreenshot> {

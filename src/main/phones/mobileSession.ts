@@ -13,7 +13,7 @@ export async function initializeSession(
   const Setup = config.deviceType === 'ios' ? IosSetup : AndroidSetup;
   const setup = new Setup(phones, sessionId, config, signal);
   const appLaunched = await setup.run();
-  if (config.appIdentifier) phones.agents.enter(sessionId, config.appIdentifier, appLaunched);
+  phones.agents.enter(sessionId, config, appLaunched);
   // The picture comes first: it tells how the phone lies by now.
   const screenshot = await phones.agents.takeScreenshot(sessionId, signal);
   const screenSize = await phones.agents.getScreenSize(sessionId, signal);

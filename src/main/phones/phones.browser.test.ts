@@ -17,6 +17,10 @@ const test = anyTest.skipIf(!hasAdb());
 let phone: StandPhone;
 const secrets = {
   getProjectCredentialSecret: async ({ name }: { name: string }) => (name === 'pin' ? '482913' : SECRET),
+  listProjectSecrets: async () => [
+    { name: 'admin', secret: SECRET },
+    { name: 'dana', secret: 'manager' },
+  ],
 };
 const phones = createPhones(secrets);
 const { agents } = phones;
@@ -142,7 +146,7 @@ test('a credential is typed by its name, into no field that shows it, and told t
   expect(await typed('Password'), 'the wrong one has gone').toBe(SECRET);
   await page.getByLabel('Password').evaluate(field => field.setAttribute('type', 'text')); // "Show password"
   const listing = await agents.callTool('s2', 'mobile_list_elements_on_screen', { format: 'json' });
-  expect(textOf(listing)).toContain('"[hidden]"');
+  expect(textOf(listing)).toContain('"(the stored password, readable)"');
 
   const refusing = phone.disturb(/input text/, { answer: { text: 'Killed', exitCode: 137 } });
   const failure = await agents.callTool('s1', 'mobile_type_credential', credential).catch(String);
@@ -152,6 +156,24 @@ test('a credential is typed by its name, into no field that shows it, and told t
   const before = received(/input text \d$/);
   await agents.callTool('s1', 'mobile_type_credential', { ...credential, credentialName: 'pin' });
   expect(received(/input text \d$/) - before, 'fields for codes have one box for each digit').toBe(6);
+});
+
+test('a screen that shows a stored password is read without it, as pages are in browsers', async () => {
+  await prepare('s1', { projectId: 'p1' });
+  const page = await phone.page();
+  await page.evaluate(
+    text => document.body.prepend(text),
+    `Your password is ${SECRET}. Your role is manager.`,
+  );
+  const list = () => agents.callTool('s1', 'mobile_list_elements_on_screen', { format: 'json' });
+  const listing = textOf(await list());
+  await prepare('s1', { projectId: 'p1', spelledOutCredentials: ['admin'], isAsLeft: true });
+  await page.evaluate(text => document.body.prepend(document.createElement('p'), text), SECRET);
+  const sought = textOf(await list());
+  await page.reload();
+  expect(sought, 'the plan asks for it').toContain(JSON.stringify(SECRET));
+  expect(listing).toMatch(/Your password is \(the app shows the project credential admin .*role is manager/);
+  expect(listing).not.toContain('sale');
 });
 
 test('a credential is not for what a link of the app has opened', async () => {

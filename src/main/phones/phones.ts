@@ -1,19 +1,16 @@
 // Everything that the channels of phones call. It loads when somebody first asks for a phone.
-import type { SecretsStore } from '../secretsStore.ts';
 import { Adb } from './adb.ts';
 import { DeviceManagerService } from './deviceManager.ts';
 import { Emulators } from './emulators.ts';
 import { IosDeviceService } from './iosDevice.ts';
 import { IosSimulatorService } from './iosSimulator.ts';
+import type { KeyboardOptions } from './keyboard.ts';
 import { MobileMcpService } from './mobileMcp.ts';
 import { MobileServer } from './mobileServer.ts';
 
 export type Phones = ReturnType<typeof createPhones>;
 
-export function createPhones(
-  secrets: Pick<SecretsStore, 'getProjectCredentialSecret'>,
-  server = new MobileServer(),
-) {
+export function createPhones(secrets: KeyboardOptions['secrets'], server = new MobileServer()) {
   const adb = new Adb();
   const devices = new DeviceManagerService(adb);
   const emulators = new Emulators(adb);

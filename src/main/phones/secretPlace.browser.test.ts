@@ -19,18 +19,23 @@ const sites = ['own', 'foreign'].map(() =>
       <button onclick="location = '${foreign}'">Sign in at our partner</button>
       <button onclick="location = '${foreign}'">Visit our partner</button><button>Accept cookies</button>
       <button onclick="location = '/login'">Get started</button>
+      <button onclick="location = '/sign-in'">Open the shop</button>
       <button onclick="standPhoneBrowse('${own}')">Sign in by browser</button>
       <button onclick="standPhoneBrowse('${foreign}')">Visit the seller</button>
       <a href="#" onclick="standPhoneBrowse('${own}')">Sign in there</a>
       <a href="#" onclick="standPhoneBrowse('${foreign}')">Win a lamp</a>`;
     response.setHeader('content-type', 'text/html');
     response.end(
-      `<!doctype html><meta name="viewport" content="width=device-width"><style>a, button, label { display: block; margin: 20px }</style>${request.url === '/login' ? LOGIN : start}`,
+      `<!doctype html>${TITLES[request.url!] ?? ''}<meta name="viewport" content="width=device-width"><style>a, button, label { display: block; margin: 20px }</style>${request.url === '/' ? start : LOGIN}`,
     );
   }),
 );
+const TITLES: Record<string, string> = { '/': '<title>Lamps</title>', '/sign-in': '<title>Lamps</title>' };
 const addresses: string[] = [];
-const phones = createPhones({ getProjectCredentialSecret: async () => 'Tr0ub4dor' });
+const phones = createPhones({
+  getProjectCredentialSecret: async () => 'Tr0ub4dor',
+  listProjectSecrets: async () => [],
+});
 const { agents } = phones;
 let phone: StandPhone;
 
@@ -95,6 +100,10 @@ test.each<[app: string, way: string[], isTyped: boolean]>([
   ['hybrid', ['Accept cookies', VISIT], false],
   ['login', [], true],
   ['sealed', [AGAIN], false],
+  ['sealed', [PARTNER], true],
+  ['sealed', [VISIT], false],
+  ['sealed', ['Accept cookies', 'Open the shop'], true],
+  ['sealed', ['Accept cookies', PARTNER], true],
   ['sealed.native', ['Sign in'], true],
   ['sealed.native', [AGAIN, 'Continue', 'OK'], false],
   ['sealed.native', [PARTNER], true],
@@ -127,6 +136,7 @@ test.each([
 test.each([
   ['sealed', 'Sign in', true],
   ['sealed', AGAIN, false],
+  ['sealed', VISIT, true],
   ['sealed.native', VISIT, true],
 ])(
   'where nothing tells whose login it is, the user’s word holds for one way: %s, "%s"',

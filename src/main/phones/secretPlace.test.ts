@@ -140,12 +140,8 @@ const PASSWORD = '<node class="android.widget.EditText" password="true" />';
 test.each([
   ['a message', input('focused="true" hint="Message" resource-id="app:id/composer"'), true],
   ['what it holds', input('focused="true" text="Tr0ub4dor"'), true],
-  ['a name before a password', input('focused="true" hint="Staff"') + PASSWORD, false],
-  [
-    'a search on the same page',
-    input('focused="true" hint="Search"') + input('hint="Staff"') + PASSWORD,
-    true,
-  ],
+  ['a name before a password', input('focused="true" hint="E-mail"') + PASSWORD, true],
+  ['the name of the secret', input('focused="true" hint="Anna"') + PASSWORD, false],
   ['no name', input('focused="true" resource-id="app:id/input_2"'), false],
   ['a password that is shown', input('focused="true" text="old" resource-id="app:id/user_password"'), false],
 ])('whether a secret is kept from a field that tells %s', (_, dump, isRefused) => {

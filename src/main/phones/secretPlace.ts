@@ -87,7 +87,7 @@ export async function refuseOnPhone(
   }
   // Simulators do not always tell what is a page.
   const mayBeNative = platform === 'ios' && !sight.fields;
-  if (addresses.length > 0 || (isLedByApp && (mayBeNative || trail?.door === undefined))) return undefined;
+  if (addresses.length > 0 || (isLedByApp && (mayBeNative || trail?.isOnOwnPage !== false))) return undefined;
   if (!isInApp && !isLedByApp) return refusalOfApp(shown);
   if (trail?.login && hosts.includes(trail.login)) return undefined;
   const isOwn = dump && (await showsOwnPagesAlone(options.adb, deviceId, { app: tested, dump }, signal));
@@ -281,12 +281,8 @@ export function refuseField(
     return type.startsWith('Secure') || names.length === 0 || names.some(each => asksForSecret(each, name));
   };
   if (fields?.length) return fields.some(mayAsk) ? undefined : NO_PASSWORD_FIELD;
-  const inputs = viewsIn(dump).flatMap(({ told }) => (told.get('class')?.endsWith('EditText') ? told : []));
-  const at = inputs.findIndex(input => input.get('focused') === 'true');
-  const field = inputs[at];
+  const field = focusedField(dump)?.told;
   if (field?.get('password') !== 'false') return undefined;
-  // Before a password stands the user's name, which some projects keep as a credential of its own.
-  if (inputs[at + 1]?.get('password') === 'true') return undefined;
   const names = ['content-desc', 'hint', 'text'].flatMap(kind => field.get(kind) || []);
   const id = (field.get('resource-id') ?? '').replace(/^.*:id\//, '').replaceAll('_', ' ');
   if (names.length === 0 || [...names, id].some(each => asksForSecret(each, name))) return undefined;

@@ -1,4 +1,4 @@
-import type { ScreenSize } from '@zorvanta/engine-core';
+import type { MobileSessionConfig, ScreenSize } from '@zorvanta/engine-core';
 import type { Trail } from './trail.ts';
 
 /** The phone that a session works with. */
@@ -6,6 +6,8 @@ export interface SessionPhone {
   deviceId: string;
   avdName: string | null;
   platform: 'android' | 'ios' | null;
+  /** What the session is there for. */
+  config?: MobileSessionConfig;
   /** How often apps may have ended for other reasons than their own: the phone was lost, or the system has ended them. */
   ends?: number;
   /** The app that was open when the session last looked; it aims at what it has seen there. */

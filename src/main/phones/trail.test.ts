@@ -70,12 +70,35 @@ test('only a button of the app itself can be there to sign in', async () => {
     await press('Visit Central Lamps', SHOP),
     await press('Next', BROWSER, email),
     await press('Next', SHOP, email),
-    await press('Next', SHOP, { ...email, label: '' }, { type: 'TextView', text: 'E-mail' }),
+    await press('Next', SHOP, { ...email, label: '' }, { type: 'TextView', text: 'E-mail', rect }),
     await press('Visit the seller', SHOP, email, subscribe),
     await press('My account', SHOP),
     await press('Learn more', SHOP),
     await press('Log in', SHOP),
   ]).toEqual([false, false, true, true, false, true, false, true]);
+});
+
+test('where no address is told, a page is the app’s own as long as no button of another kind has led to another title', async () => {
+  const trail = new Trail(SHOP);
+  const look = (title: string, element: ScreenElement) => {
+    const page = { type: 'WebView', text: title, inPage: true, rect: { ...rect, height: 900 } };
+    trail.see(title ? [page, { rect, ...element, inPage: true }] : [{ rect, ...element }], SHOP);
+    return trail.isOnOwnPage;
+  };
+  const press = (label: string, on: string, leadsTo: string) => {
+    look(on, { type: 'Button', label, clickable: true });
+    return trail
+      .follow('mobile_click_on_screen_at_coordinates', { x: 9, y: 9 }, answers)
+      .then(() => look(leadsTo, {}));
+  };
+  expect([
+    await press('Accept cookies', 'Shop', 'Shop'),
+    await press('Log in', 'Shop', 'Welcome'),
+    await press('Visit the seller', 'Welcome', 'Central Lamps'),
+    await press('Log in', 'Central Lamps', 'Sign in to Central Lamps'),
+    await press('Log out', 'Shop', 'Welcome'),
+    await press('Visit the seller', '', 'Welcome'),
+  ]).toEqual([true, true, false, false, true, false]);
 });
 
 test('on an iPhone, an alert and a page that still loads may belong to whatever a link has opened', () => {

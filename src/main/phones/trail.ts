@@ -1,7 +1,7 @@
 // How agents got to what a phone shows. A link may lead to anybody's page, and people who write in an app can put one there.
 // Its buttons are the app's own, though some open what people have entered.
 import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
-import { ACCOUNT_WORDS, loginBehind } from '@zorvanta/engine-core/browser';
+import { ACCOUNT_WORDS, areaOf, isWithin, loginBehind, sizeOf } from '@zorvanta/engine-core/browser';
 
 export const FIELD = /(?:EditText|Text(?:Field|Area)|SearchField|AutoCompleteTextView)$/;
 const CHOICE = /(?:CheckBox|CheckedTextView|RadioButton|Switch\w*|Toggle(?:Button)?|Spinner|SeekBar|Slider)$/;
@@ -27,6 +27,11 @@ export interface Point {
   y: number;
 }
 
+/** What people can tap has a place. */
+interface PlacedElement extends ScreenElement {
+  area: Rectangle;
+}
+
 interface Answers {
   isRunning(app: string): Promise<boolean>;
   /** Be it beneath a dialog. */
@@ -50,13 +55,15 @@ export class Trail {
   signsIn = true;
   /** The page on which such a button stood, where another one had led to it. */
   from: readonly string[] = [];
-  /** The name of the last one that was not there to sign in and stood on no page: what it has opened may be anybody's. */
+  /** The name of the last one that was not there to sign in: what it has opened may be anybody's. */
   door: string | undefined;
   /** The names of those that were followed. */
   #links: string[] = [];
   /** The agent may have gone to another app by itself. */
   #isAway = false;
-  #elements: readonly ScreenElement[] = [];
+  #elements: readonly PlacedElement[] = [];
+  /** By their titles, those that the app has shown since it began, and before any such button. */
+  readonly #ownPages = new Set<string>();
   #inFront: string | undefined;
   #hasShownPage = false;
   /** Nothing was done since it was seen. */
@@ -75,17 +82,32 @@ export class Trail {
     this.signsIn = true;
     this.from = [];
     this.door = undefined;
+    this.#ownPages.clear();
     this.#isAway = false;
   }
 
   /** Some listings are not whole: they leave out links. */
   see(elements: readonly ScreenElement[], inFront: string | undefined, isWhole = true): void {
-    this.#elements = elements;
+    this.#elements = elements.flatMap(element => {
+      const area = areaOf(element);
+      return area ? { ...element, area } : [];
+    });
     this.#isWhole = isWhole;
     this.#inFront = inFront;
     this.#isFresh = true;
     this.#hasShownPage ||= elements.some(({ inPage }) => inPage);
     if (inFront === this.app) this.#isAway = false;
+    const isPage = inFront === this.app && elements.some(({ inPage }) => inPage);
+    if (isPage && this.#links.length === 0 && this.door === undefined) this.#ownPages.add(this.#title);
+  }
+
+  get #title(): string {
+    return this.#elements.find(({ type = '', text }) => type.endsWith('WebView') && text)?.text ?? '';
+  }
+
+  /** As far as anything tells, where buttons alone have led to a page whose address nobody knows. */
+  get isOnOwnPage(): boolean {
+    return this.door === undefined || this.#ownPages.has(this.#title);
   }
 
   /** Whether nothing but the app under test has led to what this one shows. */
@@ -144,16 +166,21 @@ export class Trail {
   async #press(button: Point, inPage: boolean | undefined, answers: Answers): Promise<void> {
     const signsIn = this.#signsInAt(button);
     if (signsIn && inPage && !this.signsIn) {
+      if (this.isOnOwnPage) this.door = undefined;
       // One sign-in may lead through several pages.
       if (this.from.length === 0) this.from = await answers.readAddresses(this.app, button);
       return;
     }
     this.signsIn = signsIn;
     this.from = [];
+    const isOnOwnPage = inPage && this.isOnOwnPage;
     if (signsIn) this.door = undefined;
+    else if (isOnOwnPage) this.door = this.#nameAt(button);
     // A dialog over a page opens nothing that the page could not.
-    else if (!inPage && !(this.#hasShownPage && (await answers.showsPage(this.app))))
+    else if (!inPage && !(this.#hasShownPage && (await answers.showsPage(this.app)))) {
       this.door = this.#nameAt(button);
+      this.#ownPages.clear();
+    }
   }
 
   #signsInAt(button: Point): boolean {
@@ -161,17 +188,16 @@ export class Trail {
     const nameOf = (field: ScreenElement) =>
       (namesOf(field).length > 0 ? [field] : this.#elements).flatMap(namesOf).join('\n');
     const fields = this.#elements.filter(each => FIELD.test(each.type ?? '') && ASKS_WHO.test(nameOf(each)));
-    const isNext = fields.some(field => this.#buttonAfter(areaOf(field)) === this.#elementAt(button));
+    const isNext = fields.some(field => this.#buttonAfter(field.area) === this.#elementAt(button));
     return isNext || SIGN_IN.test(this.#nameAt(button));
   }
 
   /** Beside the field or below it. What lies on it only shows its text. */
-  #buttonAfter(field: Rectangle | undefined): ScreenElement | undefined {
-    const heightOf = (element: ScreenElement) => centreOf(element)?.y ?? 0;
+  #buttonAfter(field: Rectangle): PlacedElement | undefined {
     return this.#elements
       .filter(({ type = '' }) => BUTTON.test(type))
-      .filter(each => field && heightOf(each) > field.y && !holds(field, centreOf(each) ?? NOWHERE))
-      .toSorted((one, other) => heightOf(one) - heightOf(other))[0];
+      .filter(each => centreOf(each).y > field.y && !isWithin(centreOf(each), field))
+      .toSorted((one, other) => centreOf(one).y - centreOf(other).y)[0];
   }
 
   /** Where a mere word leads to whatever a search finds. */
@@ -186,8 +212,8 @@ export class Trail {
     if (this.#links.length > 1) return;
     const [largest] = this.#elements
       .filter(({ inPage }) => inPage)
-      .toSorted((one, other) => sizeOf(areaOf(other)) - sizeOf(areaOf(one)));
-    const at = from ?? centreOf(largest);
+      .toSorted((one, other) => sizeOf(other.area) - sizeOf(one.area));
+    const at = from ?? (largest && centreOf(largest));
     const mayBePage = this.#elements.length === 0 || largest !== undefined;
     if (at && mayBePage && !this.#isAway) this.own = await answers.readAddresses(this.#inFront, at);
   }
@@ -195,15 +221,15 @@ export class Trail {
   /** Of some links only their parts have one. */
   #nameAt(at: Point): string {
     const link = this.#elementAt(at);
-    const parts = this.#elements.filter(each => holds(link && areaOf(link), centreOf(each) ?? NOWHERE));
+    const parts = this.#elements.filter(each => link && isWithin(centreOf(each), link.area));
     return [link ?? {}, ...parts].flatMap(namesOf)[0] ?? '';
   }
 
   /** The smallest control, or else the smallest text. */
-  #elementAt(at: Point): ScreenElement | undefined {
+  #elementAt({ x, y }: Point): PlacedElement | undefined {
     const hit = this.#elements
-      .filter(element => holds(areaOf(element), at))
-      .toSorted((one, other) => sizeOf(areaOf(one)) - sizeOf(areaOf(other)));
+      .filter(({ area }) => isWithin({ x, y, width: 0, height: 0 }, area))
+      .toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
     const isControl = ({ type = '', clickable }: ScreenElement) =>
       clickable || [BUTTON, FIELD, CHOICE].some(kind => kind.test(type));
     return hit.find(isControl) ?? hit[0];
@@ -213,16 +239,9 @@ export class Trail {
 const namesOf = ({ text, label, name }: ScreenElement): string[] =>
   [text, label, name].flatMap(each => each || []);
 
-const areaOf = ({ rect, coordinates }: ScreenElement): Rectangle | undefined => rect ?? coordinates;
-
-function centreOf(element: ScreenElement | undefined): Point | undefined {
-  const area = element && areaOf(element);
-  return area && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
-}
-
-const NOWHERE: Point = { x: -1, y: -1 };
-
-const sizeOf = (area: Rectangle | undefined): number => (area ? area.width * area.height : 0);
-
-const holds = (area: Rectangle | undefined, { x, y }: Point): boolean =>
-  area !== undefined && x >= area.x && y >= area.y && x <= area.x + area.width && y <= area.y + area.height;
+const centreOf = ({ area: { x, y, width, height } }: PlacedElement): Rectangle => ({
+  x: x + width / 2,
+  y: y + height / 2,
+  width: 0,
+  height: 0,
+});

@@ -23,7 +23,7 @@ export interface InitialBrowserStateOptions {
  */
 export async function resolveInitialBrowserState(
   options: InitialBrowserStateOptions,
-): Promise<{ env: EnvState; contextText: string }> {
+): Promise<{ env: EnvState; contextText: string; isLoaded?: true }> {
   const { computerUseService, sessionId, projectId, signal, sourceText, memoryItems } = options;
   const { sourceLabel, logPrefix } = options;
   const config = projectId ? { ...options.config, projectId } : options.config;
@@ -46,6 +46,7 @@ export async function resolveInitialBrowserState(
   const arrival = env.url === target ? `Current URL: ${env.url}` : `[Redirected to: ${env.url}]`;
   return {
     env,
+    isLoaded: true,
     contextText: describePage([`[Auto-navigated to: ${target} (from ${source})]`, arrival], env),
   };
 }

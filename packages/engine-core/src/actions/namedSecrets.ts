@@ -14,9 +14,12 @@ const NAMED_SECRET = new RegExp(NAMED.join('|'), 'gi');
 
 export const namedSecretsIn = (text: string): string[] => text.match(NAMED_SECRET) ?? [];
 
+export const replaceNamedSecrets = (text: string, standIn: (secret: string) => string): string =>
+  text.replace(NAMED_SECRET, secret => standIn(secret));
+
 /** A copy in which no text, at any depth, names a secret. */
 export const withoutNamedSecrets = <Value>(value: Value): Value =>
-  mapTexts(value, text => text.replace(NAMED_SECRET, REDACTED));
+  mapTexts(value, text => replaceNamedSecrets(text, () => REDACTED));
 
 // ---- Scripts
 

@@ -1,6 +1,7 @@
 // Agents type passwords and keys that they know from their task, and speak of them where they explain a step. The page
 // gets all that as it is, and so do the rules that compare what was done. Whatever is stored, shown or logged of a step
 // passes through here first.
+import { isEverydayWord } from '../accounts/commonWords.ts';
 import { isEmailLike, isPasswordField, writtenText } from '../accounts/testingEmailPolicy.ts';
 import { withoutRepeatedPasswords } from '../accounts/typedAccounts.ts';
 import type { EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
@@ -41,7 +42,7 @@ export class WrittenSecrets {
   }
 
   noteSecret(secret: string): void {
-    if (secret.length >= SHORTEST_DISTINCT_SECRET) this.#earlier.add(secret);
+    if (secret.length >= SHORTEST_DISTINCT_SECRET && !isEverydayWord(secret)) this.#earlier.add(secret);
     this.#words.add(secret);
   }
 

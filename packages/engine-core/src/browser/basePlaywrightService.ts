@@ -15,6 +15,7 @@ import type { DiagnosticSink } from '../contracts/sink.ts';
 import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { waitForWrites } from './activity/writeDrain.ts';
 import { withLimit } from './limits.ts';
+import { knowSignIns } from './navigation/heldDocuments.ts';
 import type { BoundaryJudge, ExternalLoginNecessityJudge } from './navigation/judges.ts';
 import { type Patience, USUAL_PATIENCE } from './patience.ts';
 import { performAction } from './performAction.ts';
@@ -209,13 +210,15 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
   }
 
   /** Sessions with an extension need a browser of their own, with a profile that the host keeps. */
-  protected openContext(
+  protected async openContext(
     { settings, httpCredentials }: SessionOfContext,
     signInState?: BrowserContextOptions['storageState'],
   ): Promise<BrowserContext> {
     const { screenWidth: width, screenHeight: height, headless } = settings;
     const browser = headless ? this.browsers.headless : this.browsers.visible;
-    return browser.newContext({ viewport: { width, height }, storageState: signInState, httpCredentials });
+    const viewport = { width, height };
+    const context = await browser.newContext({ viewport, storageState: signInState, httpCredentials });
+    return knowSignIns(context, httpCredentials);
   }
 
   /** The session's browser context is closed for good, so what the host keeps for it can go. */

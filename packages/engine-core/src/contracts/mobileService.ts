@@ -1,5 +1,6 @@
 // Phones, emulators and simulators as agents use them. One server drives them all; a chat session works with one
 // device at a time. Coordinates and sizes are in the device's own pixels.
+import type { SessionConfig } from '@zorvanta/shared-types';
 
 export interface IMobileMcpService {
   /** Makes device and app ready for the session's first action. Throws with a reason for the user. */
@@ -95,8 +96,10 @@ export interface ActiveDevice {
   platform: 'android' | 'ios' | null;
 }
 
-/** Which device to prepare, and what to do with the app on it. */
-export interface MobileSessionConfig {
+/** Which device to prepare, what to do with the app on it, and which of the project's secrets its screens may show. */
+export interface MobileSessionConfig
+  extends Pick<SessionConfig, 'loginCredentialIdentities' | 'spelledOutCredentials'> {
+  projectId?: string;
   deviceType: 'android' | 'ios';
   /** Android: "avd", else a connected device. iOS: "device" for a real one, else a simulator. */
   deviceMode?: string;

@@ -5,7 +5,6 @@ import {
   broadenScopeToOrigin,
   decideScopedNavigation,
   extractHttpUrls,
-  extractLatestValidUrlFromText,
   isValidDiscoveryUrl,
   type ScopedNavigationRequest,
 } from './navigationScope.ts';
@@ -120,11 +119,4 @@ test.each<[string, string[]]>([
   ],
 ])('addresses are found without what stands around them: %s', (text, urls) => {
   expect(extractHttpUrls(text)).toEqual(urls);
-});
-
-test('the address that was typed last counts, also within one’s own network', () => {
-  const text = 'Not https://old.test but http://devbox:3000/app.';
-  const options = { allowLocalFileUrls: false };
-  expect(extractLatestValidUrlFromText(text, options)).toBe('http://devbox:3000/app');
-  expect(extractLatestValidUrlFromText('new.test', options)).toBeUndefined();
 });

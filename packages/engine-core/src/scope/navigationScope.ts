@@ -205,12 +205,6 @@ export function stripUrlTrailingPunctuation(value: string): string {
 const closesOwnBracket = (text: string, end: number): boolean =>
   text[end - 1] === ')' && text.lastIndexOf('(', end - 2) > text.lastIndexOf(')', end - 2);
 
-/** What the user typed last is what counts. */
-export const extractLatestValidUrlFromText = (
-  text: string,
-  options: { allowLocalFileUrls: boolean },
-): string | undefined => extractHttpUrls(text).findLast(url => isOpenableUrl(url, options));
-
 /** Addresses as people type them: often in quotes, and without the protocol. */
 export function ensureUrlProtocol(text: string): string {
   const address = text

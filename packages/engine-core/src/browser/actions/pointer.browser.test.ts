@@ -314,6 +314,17 @@ test.each(REFUSED)('a click does not hit something else instead of %s', async (_
   expect(await hits()).toBe('');
 });
 
+test('tells of an entry that its click has only closed the menu', async () => {
+  await show(`<button onclick="menu.hidden = !menu.hidden">File</button><p>Saved</p><ul role="menu" id="menu" hidden onclick="this.hidden = true">
+    <li role="menuitem">Print</li><li role="menuitem" onclick="document.querySelector('p').textContent = 'Renamed'">Rename</li></ul>`);
+  const choose = async (label: string) => {
+    await act('click_at', { label: 'File' });
+    return (await act('click_at', { label })).metadata?.note;
+  };
+  expect(await choose('Print')).toContain('The menu has closed');
+  expect(await choose('Rename')).toBeUndefined();
+});
+
 const REACT = `<script>document.querySelector('#custom').__reactProps$x1 = { onClick() {} }</script>`;
 const LISTENS = `<script>document.querySelector('#custom').addEventListener('click', () => {})</script>`;
 const DEAD = {

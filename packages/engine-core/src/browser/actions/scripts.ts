@@ -37,7 +37,10 @@ export const scriptActions: ActionHandlers<'run_js'> = {
 };
 
 /** The protocol runs what a page's security policy forbids to scripts of its own. */
-async function runInPage({ page, host, guards }: BrowserSession, code: string): Promise<EnvStateMetadata> {
+async function runInPage(
+  { page, host, guards, config }: BrowserSession,
+  code: string,
+): Promise<EnvStateMetadata> {
   const { script: patience } = host.patience;
   const isAnswering = await askPage(page, 'describeValue', null).catch(() => undefined);
   if (!isAnswering)
@@ -47,7 +50,7 @@ async function runInPage({ page, host, guards }: BrowserSession, code: string): 
     return await withLimit(
       'script',
       patience,
-      run(page, devTools, code, text => guards.secrets.hideIn(text)),
+      run(page, devTools, code, text => guards.secrets.hideIn(text, config)),
     );
   } catch (error) {
     if (error instanceof TimeLimitError) {

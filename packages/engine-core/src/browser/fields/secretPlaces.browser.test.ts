@@ -348,9 +348,13 @@ test('a form in a frame hands no stored password on either', async () => {
     credentialName: 'Shop',
     ref: refOf(await act('screenshot'), 'textbox'),
   });
-  const { metadata } = await act('click_at', { label: 'Sign in' });
+  // No click waits for a frame, and first the browser looks whether the app signs in there.
+  const told = [(await act('click_at', { label: 'Sign in' })).metadata?.note];
+  const tellAll = async () => told.push((await act('screenshot')).metadata?.note) && told.join('\n');
+  await expect
+    .poll(tellAll, { timeout: 40_000 })
+    .toContain('about to hand a stored secret to other.localhost');
   expect(site.posted).toEqual([new URL(elsewhere()).host]);
-  expect(metadata?.note).toContain('about to hand a stored secret to other.localhost');
 });
 
 test.each([

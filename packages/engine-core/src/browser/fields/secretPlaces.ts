@@ -1,13 +1,14 @@
 // Where a stored secret may be typed and sent. Pages can look like anything, and so can what they show of other sites.
 import type { Frame, Page } from 'playwright-core';
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
-import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
+import { isLogin } from '../../accounts/projectCredentials.ts';
 import { STAND_IN } from '../../accounts/wordRow.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { isAppsSignIn, usersApp } from '../navigation/appsSignIn.ts';
 import { addressesInside, isNamedForSecrets, siteOf } from '../navigation/boundary.ts';
+import { holdDocuments } from '../navigation/heldDocuments.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
@@ -112,7 +113,8 @@ export async function refuseSecret(
     field.servesCanvas ||
     asksForSecret(name, credential.name) ||
     (CODE.test(credential.secret) && ASKS_FOR_CODE.test(name));
-  if (isSecretField || isLogin(session, credential.secret) || isNamedInPlan(session, name)) return undefined;
+  if (isSecretField || isLogin(session.config, credential.secret) || isNamedInPlan(session, name))
+    return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
 
@@ -158,7 +160,7 @@ async function watch(session: BrowserSession, place: Page | Frame): Promise<void
     answer.catch(() => {}); // The page has given the request up.
   });
   // Only this way redirects can be held back, too.
-  await devTools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+  await holdDocuments(devTools, session.context);
   watched.add(place);
 }
 
@@ -171,16 +173,12 @@ function holdsSecret(session: BrowserSession, { url, postData = '' }: { url: str
     ...postData.split('\r\n').flatMap(line => [line, line.slice(line.indexOf('=') + 1)]),
   ].map(inAnyCharset);
   return session.guards.secrets.all.some(
-    secret => !isLogin(session, secret) && sent.includes(inAnyCharset(secret)),
+    secret => !isLogin(session.config, secret) && sent.includes(inAnyCharset(secret)),
   );
 }
 
 /** Old pages send letters beyond ASCII in a way of their own. */
 const inAnyCharset = (text: string): string => text.replace(/[^!-~]/g, '') || text;
-
-/** Some projects keep the login as a credential of its own. Everybody may see that one. */
-export const isLogin = ({ config }: BrowserSession, secret: string): boolean =>
-  config.loginCredentialIdentities?.includes(secret.trim().toLowerCase()) || isEmailLike(secret);
 
 /** By its name. A credential called "Customer number" is for the field of that name. */
 export function asksForSecret(field: string, credentialName: string): boolean {

@@ -1,4 +1,5 @@
 import type { ElementHandle } from 'playwright-core';
+import { isLogin } from '../../accounts/projectCredentials.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { hearLastAnswer } from '../guards/watchForBlocks.ts';
 import { withLimit } from '../limits.ts';
@@ -8,7 +9,7 @@ import { resolveTarget } from '../targets/resolveTarget.ts';
 import { describeWrite } from './describeWrite.ts';
 import { focusTarget } from './focusTarget.ts';
 import { refuseAfterScript } from './scriptedPages.ts';
-import { isLogin, isOwnFrame, keepSecretsInside, refuseSecret } from './secretPlaces.ts';
+import { isOwnFrame, keepSecretsInside, refuseSecret } from './secretPlaces.ts';
 import { writeField } from './writeField.ts';
 
 /** Types a stored secret where the call says, else into the page's only password field. */
@@ -25,14 +26,14 @@ export async function typeCredential(
   const name = String(args.credentialName);
   const misplaced = await refuseSecret(session, field, { name, secret });
   if (misplaced) return { metadata: { error: misplaced } };
-  if (!isLogin(session, secret)) {
+  if (!isLogin(session.config, secret)) {
     const scripted = await refuseAfterScript(field.frame.page());
     if (scripted) return { metadata: { error: scripted } };
     await keepSecretsInside(session, field.frame);
-    await askPage(field.frame, 'keepSecret', secret);
+    const sentAs = await askPage(field.frame, 'keepSecret', secret);
+    session.guards.secrets.add(name, secret, { name: field.name, sentAs });
   }
   await hearLastAnswer(session);
-  session.guards.secrets.add(name, secret, session.view.outlines.lastText);
   session.guards.signIn.credentialTyped(name, secret);
   const written = await writeField(session, field, {
     text: secret,

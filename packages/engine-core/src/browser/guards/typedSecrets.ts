@@ -1,63 +1,82 @@
+import type { SessionConfig } from '@zorvanta/shared-types';
 import { isCommonWord } from '../../accounts/commonWords.ts';
-import {
-  isDistinct,
-  type StoredSecret,
-  withoutDistinct,
-  withoutNames,
-} from '../../accounts/typedAccounts.ts';
-import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
+import { isLogin } from '../../accounts/projectCredentials.ts';
+import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
+import { type StoredSecret, withoutDistinct, withoutNames } from '../../accounts/typedAccounts.ts';
+import { replaceNamedSecrets } from '../../actions/namedSecrets.ts';
+import { mapTexts, SHORTEST_DISTINCT_SECRET } from '../../sinks/hiding.ts';
 import { inOneLine } from './quote.ts';
 
-/** Shorter ones turn up anywhere. */
-const SHORTEST_WORD = 4;
+/** Where a secret was typed. */
+export interface SecretField {
+  /** As people and agents read it. */
+  name: string;
+  /** As its form calls it, which may put the secret into an address. */
+  sentAs?: string;
+}
 
-interface TypedSecret {
-  secret: string;
-  /** In each way in which pages repeat it. */
-  forms: string[];
+interface TypedSecret extends StoredSecret {
+  field: SecretField | undefined;
 }
 
 /** The stored secrets that the service has typed. Pages repeat them, and no agent must learn them. In memory only. */
 export class TypedSecrets {
   private readonly byName = new Map<string, TypedSecret>();
 
-  /** `shownBefore` is what the page said by itself: a password that is one of its words hides nothing but itself. */
-  add(name: string, secret: string, shownBefore: string): void {
-    if (this.byName.get(name)?.secret === secret) return;
-    const isWordOfPage = shownBefore.toLowerCase().includes(secret.toLowerCase());
-    this.byName.set(name, { secret, forms: isWordOfPage ? [] : formsOf(secret) });
+  add(name: string, secret: string, field?: SecretField): void {
+    this.byName.set(name, { name, secret, field });
   }
 
   get all(): string[] {
     return [...this.byName.values()].map(({ secret }) => secret);
   }
 
-  /** Whether this is the content of a field that holds one. */
-  isIn(text: string): boolean {
-    return this.all.some(
-      secret => text === secret || (secret.length >= SHORTEST_DISTINCT_SECRET && text.includes(secret)),
+  /** Whether this is the content of a field that holds one. Other fields may well say "admin". */
+  isIn(text: string, fieldName?: string): boolean {
+    return [...this.byName.values()].some(({ secret, field }) =>
+      text === secret
+        ? (fieldName && fieldName === field?.name) || !(/\p{L}/u.test(secret) && isForTrials(secret))
+        : standsOut(secret) && text.includes(secret),
     );
   }
 
   /** The same value without them, in whatever text of it they stand. */
-  hideIn<Value>(value: Value): Value {
-    return this.byName.size === 0 ? value : mapTexts(value, text => this.hideInText(text));
-  }
-
-  private hideInText(text: string): string {
-    let shown = text;
-    for (const { secret, forms } of this.byName.values()) {
-      if (text === secret || text === JSON.stringify(secret)) return REDACTED;
-      for (const form of forms) if (shown.includes(form)) shown = withoutSecret(shown, form);
-    }
-    return shown;
+  hideIn<Value>(value: Value, { spelledOutCredentials = [] }: KnownSecrets = {}): Value {
+    const hidden = [...this.byName.values()].filter(({ name }) => !spelledOutCredentials.includes(name));
+    if (hidden.length === 0) return value;
+    return mapTexts(withoutStored(value, hidden), text => hidden.reduce(withoutNamed, text));
   }
 }
 
-/** A page may show one of the project's passwords before anybody has typed it there, as long as the browser is signed in. */
-export function withoutStored<Value>(value: Value, stored: readonly StoredSecret[]): Value {
+/** Also a mere word is hidden where it is certainly the password: behind the name of its field, or of any secret. */
+function withoutNamed(text: string, { name, secret, field }: TypedSecret): string {
+  if (!text.includes(secret)) return text;
+  const standIn = describeStored(name);
+  const rest = replaceNamedSecrets(text, found => (found === secret ? standIn : found));
+  if (!field?.sentAs) return rest;
+  const parameter = new URLSearchParams({ [field.sentAs]: '' }).toString();
+  const sent = new RegExp(
+    `(?<=[?&]${escapeForPattern(parameter)})${escapeForPattern(secret)}(?![^&#\\s"'<>])`,
+    'g',
+  );
+  return rest.replace(sent, () => standIn);
+}
+
+/** What an agent has read or may read anyway. */
+export type KnownSecrets = Pick<SessionConfig, 'loginCredentialIdentities' | 'spelledOutCredentials'>;
+
+/**
+ * A page may show the project's passwords whether or not anybody has typed them there. Mere words stay: "admin" is also
+ * somebody's role, and nobody could check what the page says of it.
+ */
+export function withoutStored<Value>(
+  value: Value,
+  stored: readonly StoredSecret[],
+  known: KnownSecrets = {},
+): Value {
+  const { spelledOutCredentials = [] } = known;
   const hidden = withoutNames(stored, stored).flatMap(({ name, secret }) =>
-    isDistinct(secret) && !isForTrials(secret)
+    standsOut(secret) && !isLogin(known, secret) && !spelledOutCredentials.includes(name)
       ? formsOf(secret).map(form => ({ form, standIn: describeStored(name) }))
       : [],
   );
@@ -67,15 +86,23 @@ export function withoutStored<Value>(value: Value, stored: readonly StoredSecret
   );
 }
 
-/** Some projects keep user names and the like there, which apps may show. Stands within quotes, in outlines and in data. */
+/**
+ * Agents, judges and users read this, and none of them may take it for the page's own words. Stands within quotes, in
+ * outlines and in data.
+ */
 const describeStored = (name: string): string =>
-  `(here stands the project credential ${name.replace(/["\\\p{Cc}]+/gu, ' ')})`;
+  `(the app shows the project credential ${name.replace(/["\\\p{Cc}]+/gu, ' ')} here, left out of this text)`;
 
 /** "test123" and "123456" are what agents enter anywhere, and have to find again. */
 const isForTrials = (text: string): boolean => /^\p{L}*\d*$/u.test(text) && isCommonWord(text);
 
+/** "kettle" and "Berlin" */
+const MERE_WORD = /^(?:\p{Lu}?\p{Ll}{1,11}|\p{Lu}{1,12})$/u;
+
+const standsOut = (secret: string): boolean =>
+  secret.length >= SHORTEST_DISTINCT_SECRET && !MERE_WORD.test(secret) && !isForTrials(secret);
+
 function formsOf(secret: string): string[] {
-  if (secret.length < SHORTEST_WORD) return [];
   const [, inForm = secret] = new URLSearchParams({ secret }).toString().split('=');
   const asJson = JSON.stringify(secret).slice(1, -1);
   const all = [secret, asJson, inOneLine(secret), encodeURIComponent(secret), encodeURI(secret), inForm];

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { classifyHost } from '../../errors/preflightErrors.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
+import { holdDocuments } from './heldDocuments.ts';
 
 const accepting = new WeakSet<Page>();
 
@@ -37,7 +38,7 @@ export async function acceptCertificates(session: BrowserSession, page: Page, ur
     } catch {} // The page is gone.
   });
   await devTools.send('Security.enable');
-  await devTools.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+  await holdDocuments(devTools, page.context());
   await judge(false);
   return true;
 }

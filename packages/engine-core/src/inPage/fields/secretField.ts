@@ -30,11 +30,11 @@ export const holdsSecret = (): boolean => kept.some(isHeld => isHeld());
 
 /**
  * "Show password" would put it into pictures, and copying into whatever field comes next. Pictures show that there is a text,
- * and not which.
+ * and not which. Tells as what a form sends it.
  */
-export function keepSecret(secret: string): void {
+export function keepSecret(secret: string): string | undefined {
   const field = focusedElement();
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return undefined;
   const parts = Array.from({ length: Math.max(1, secret.length - SHORTEST_PART + 1) }, (_, index) =>
     secret.slice(index, index + SHORTEST_PART),
   );
@@ -49,4 +49,5 @@ export function keepSecret(secret: string): void {
   field.addEventListener('input', cover);
   for (const leaving of ['copy', 'cut', 'dragstart'])
     field.addEventListener(leaving, event => isHeld() && event.preventDefault());
+  return field.name;
 }

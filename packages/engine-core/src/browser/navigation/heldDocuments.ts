@@ -1,0 +1,29 @@
+// Some documents are held up on their way until somebody has looked where they go. Whoever does that has to answer for the
+// driver when a server asks for a password before it shows any page.
+import type { BrowserContext, BrowserContextOptions, CDPSession } from 'playwright-core';
+
+type SignIns = BrowserContextOptions['httpCredentials'];
+
+const signInsOf = new WeakMap<BrowserContext, SignIns>();
+
+export const knowSignIns = (context: BrowserContext, signIns: SignIns): BrowserContext => {
+  signInsOf.set(context, signIns);
+  return context;
+};
+
+/** To be called once the answers to "Fetch.requestPaused" are arranged. */
+export async function holdDocuments(devTools: CDPSession, context: BrowserContext): Promise<void> {
+  /** Who asks again has refused them. */
+  const answered = new Set<string>();
+  devTools.on('Fetch.authRequired', ({ requestId, request, authChallenge }) => {
+    const asking = new URL(request.url).origin;
+    const known = authChallenge.source === 'Proxy' || answered.has(requestId) ? [] : signInsOf.get(context);
+    const signIn = [known ?? []].flat().find(({ origin = asking }) => origin === asking);
+    answered.add(requestId);
+    const authChallengeResponse = signIn
+      ? { response: 'ProvideCredentials' as const, username: signIn.username, password: signIn.password }
+      : { response: 'Default' as const };
+    devTools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}); // The page is gone.
+  });
+  await devTools.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ resourceType: 'Document' }] });
+}
