@@ -22,6 +22,8 @@ interface Words {
   talk: string;
   /** What a password or its field is like: "wrong", "encrypted", "a string". */
   state: string;
+  /** The same, by its ending alone: "encrypted". It may be a password all the same: "unsinkable". */
+  described: string;
 }
 
 const LANGUAGES: readonly Partial<Words>[] = [
@@ -51,7 +53,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
       'chrome|firefox|safari|edge|here|too|still|also|only|always|never|again|once|twice|correctly|please|thanks|yes|none|any|both|skip|stop|cancel|continue|done|ready',
     ].join('|'),
     state:
-      'wrong|right|correct|incorrect|invalid|valid|(?:in)?active|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|back|working|gone|broken|sent|kept|\\p{L}{3,}(?:ed|ible|able|less)',
+      'wrong|right|correct|incorrect|invalid|valid|(?:in)?active|empty|blank|mandatory|optional|unique|string|text|current|actual|temporary|initial|hidden|shown|weak|strong|long|short|missing|forgotten|lost|known|unknown|same|different|old|new|random|secure|safe|okay|ok|fine|there|back|working|gone|broken|sent|kept',
+    described: '\\p{L}{3,}(?:ed|ible|able|less)',
   },
   {
     password: 'passw(?:ort|örter)|kennw(?:ort|örter)|zugangscode|geheimzahl|zauberwort|losung(?:swort)?',
@@ -70,7 +73,9 @@ const LANGUAGES: readonly Partial<Words>[] = [
     the: 'der|die|das|dem|den|des|eine?[mnr]?|meine?[mnr]?|deine?[mnr]?|seine?[mnr]?|ihre?[mnr]?|dessen|deren|folgende[mnrs]?',
     talk: 'feld(?:er)?|vergessen|zurücksetzen|ändern|oder|im|am|nach|vor|bei|ohne|wenn|dass|nicht|kein\\p{L}*|es|man|ich|wir|muss|müssen|soll(?:te|en)?|darf|kann|wird|werden|hat|haben|noch|schon|mindestens|bitte|ein|an|aus|ja|nein|weiter|fertig|egal|zeichen',
     state:
-      'falsch\\p{L}*|richtig\\p{L}*|(?:in)?aktiv|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}|(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}iert|\\p{L}{3,}(?:bar|lich)',
+      'falsch\\p{L}*|richtig\\p{L}*|(?:in)?aktiv|ungültig\\p{L}*|leer\\p{L}*|nötig|pflicht\\p{L}*|(?:text|eingabe)feld|eindeutig|freiwillig|aktuell\\p{L}*|beliebig\\p{L}*|schwach|stark|kurz|lang|sicher|weg|neu\\p{L}{0,2}|alt\\p{L}{0,2}',
+    described:
+      '(?:an|ab|auf|aus|ein)?ge\\p{L}{2,}(?:t|en)|ver\\p{L}{3,}t|\\p{L}{3,}iert|\\p{L}{3,}(?:bar|lich)',
   },
   {
     password: "mots? de passe|mdp|sésame|mot (?:magique|secret)|code (?:secret|pin|d['’]accès)",
@@ -89,12 +94,13 @@ const LANGUAGES: readonly Partial<Words>[] = [
     the: 'les?|la|une?|mon|mes|ma|ton|ta|tes|vos|votre|son|sa|ses|ce|cette|suivants?',
     talk: 'doi(?:t|vent)|ou|dans|sur|aux?|après|avant|sans|si|que|qui|ne|pas|il|elle|je|me|te|on|a|ont|peut|peut-être|trop|champ|merci|oui|non|caractères?',
     state:
-      'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|unique|texte|obligatoire|facultati(?:f|ve)|quelconque|nouve(?:au|lle)|requise?|\\p{L}{3,}ée?s?',
+      'faux|fausse|mauvaise?|incorrecte?|correcte?|invalide|valide|vide|unique|texte|obligatoire|facultati(?:f|ve)|quelconque|nouve(?:au|lle)|requise?',
+    described: '\\p{L}{3,}ée?s?',
   },
   {
     password: 'contraseñas?|contrasenas?|palabra (?:mágica|secreta)|claves?(?: de acceso)?',
     key: '(?:clave|token) de (?:la )?api',
-    user: '(?:nombre de )?usuari[oa]|correo(?: electrónico)?',
+    user: '(?:nombre de )?usuari[oa]s?|correo(?: electrónico)?',
     name: 'nombre',
     account: 'credenciales|datos de acceso|cuenta(?: de prueba)?',
     signIn: 'inici(?:a|ar|e) sesi[óo]n|entra(?:r)?|accede(?:r)?|conéctate',
@@ -106,7 +112,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
     the: 'el|los|las|una?|mis?|tus?|sus?|este|esta|siguientes?',
     talk: 'deb(?:e|en|ería|a|an)|o|al|después|antes|sin|no|se|ha|han|puede|sea|demasiado|campo|gracias|sí|listo|caracteres?',
     state:
-      'vací[ao]|obligatori[ao]|únic[ao]|texto|nuev[ao]|segur[ao]|cualquiera|\\p{L}{3,}[ai]d[ao]s?|(?:in)?correct[ao]|(?:in)?válid[ao]|ocult[ao]',
+      'vací[ao]|obligatori[ao]|únic[ao]|texto|nuev[ao]|segur[ao]|cualquiera|(?:in)?correct[ao]|(?:in)?válid[ao]|ocult[ao]',
+    described: '\\p{L}{3,}[ai]d[ao]s?',
   },
   {
     password: "parola d['’]ordine",
@@ -120,7 +127,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
     and: 'e|ed',
     the: 'il|lo|la|gli|un[oa]?|mi[oa]|tu[oa]|su[oa]|quest[oa]',
     talk: 'dev(?:e|ono)|non|si|ha|può|sia|campo|troppo|grazie|caratteri',
-    state: 'errata|sbagliata|corretta|vuota|obbligatoria|\\p{L}{3,}(?:at|ut)a',
+    state: 'errata|sbagliata|corretta|vuota|obbligatoria',
+    described: '\\p{L}{3,}(?:at|ut)a',
   },
   {
     password: 'senha|palavra-passe',
@@ -131,7 +139,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
     with: 'com|us(?:a|e|ar|ando)|utiliz(?:a|e)',
     the: 'minha|meu|sua|seu|esta|este',
     talk: 'dev(?:e|em)|não|está|pode|muito|obrigad[oa]|sim|caracteres',
-    state: 'errada|vazia|\\p{L}{3,}[ai]da',
+    state: 'errada|vazia',
+    described: '\\p{L}{3,}[ai]da',
   },
   {
     password: 'wachtwoord',
@@ -191,7 +200,7 @@ function wholeWords(kind: keyof Words): string {
 /** Where two kinds have a word in common, the first one counts. */
 const KINDS = [
   ...(['key', 'password', 'account', 'signIn', 'user', 'name'] as const),
-  ...(['is', 'with', 'as', 'of', 'to', 'and', 'the', 'talk', 'state'] as const),
+  ...(['is', 'with', 'as', 'of', 'to', 'and', 'the', 'talk', 'state', 'described'] as const),
 ];
 
 /** A pattern for each kind of words. */

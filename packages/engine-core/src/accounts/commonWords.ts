@@ -132,7 +132,7 @@ valor varios veces vemos ven vender venir ventana ver verdad verifica verificar 
 volver vosotros y ya yo`;
 
 /** What people answer in any language of these, and what stands in words of several parts. */
-const REPLIES = `ah awesome brilliant btw bravo cheers cool danke excellent exakt fantastic genial génial great hm hmm klasse lovely
+const REPLIES = `ah ahnung awesome brilliant btw bravo cheers cool danke excellent exakt eye fantastic genial génial great hm hmm idea idée klasse lovely
 mist multi oh oops parfait perfect perfecto perfekt pop prima salut self service shirt stopp super toll ups wonderful wow`;
 
 const WORDS = new Set([ENGLISH, GERMAN, FRENCH, SPANISH, REPLIES].flatMap(words => words.split(/\s+/)));
@@ -143,6 +143,9 @@ const LISTED = ['', 'e', 'en', 'er', 'ar', 'ir'];
 /** "add-on" is one when its parts are, and so is a number. */
 export const isCommonWord = (word: string): boolean =>
   (word.toLowerCase().match(/\p{L}+/gu) ?? []).every(isCommon);
+
+/** Such a password is hidden where it was told, and nowhere else: "log in with admin and test", and then "test the cart". */
+export const isEverydayWord = (word: string): boolean => /\p{L}/u.test(word) && isCommonWord(word);
 
 /** Also the "t" of "can't" */
 const isCommon = (word: string): boolean =>

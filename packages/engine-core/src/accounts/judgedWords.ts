@@ -8,18 +8,19 @@ import { breathe } from '../ground/breathe.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
 import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
 import { readLongText } from './longTexts.ts';
-import { kindOf, LONGEST_READ, mayCorrect, possibleSecretsIn } from './possibleSecrets.ts';
-import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
-import { escapeForPattern } from './testingEmailPolicy.ts';
+import { speaksOfAccount } from './plainText.ts';
 import {
-  isDistinct,
-  type JudgedAccount,
+  kindOf,
+  LONGEST_READ,
+  mayCorrect,
   overlap,
-  speaksOfAccount,
+  possibleSecretsIn,
   type TypedSecret,
-  typedSecretsIn,
-  withoutPasswords,
-} from './typedAccounts.ts';
+} from './possibleSecrets.ts';
+import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
+import { placeOfQuoted } from './quotedPasswords.ts';
+import { escapeForPattern } from './testingEmailPolicy.ts';
+import { isDistinct, type JudgedAccount, typedSecretsIn, withoutPasswords } from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
@@ -67,26 +68,29 @@ export async function judgedAccountsIn(
     matters.push({ ...readMatter({ ...written, text }), isExcerpt: true });
   }
   const told = matters.map(async (matter, index) => {
-    const accounts =
-      index < MOST_EXCERPTS ? await judge(asker, matter) : typedSecretsIn(matter.text).map(hiddenWord);
+    const accounts = index < MOST_EXCERPTS ? await judge(asker, matter) : untoldIn(matter).map(hiddenWord);
     return (accounts ?? []).map(account => ({ ...account, start: excerpts[index]!.startOf(account.start) }));
   });
   return withOthers((await Promise.all(told)).flat());
 }
 
 async function judge(asker: Asker, matter: Matter): Promise<readonly JudgedAccount[] | undefined> {
-  const { text, words, isExcerpt } = matter;
-  if (words.length === 0) return undefined;
-  const beginnings = words.flatMap((_, index) =>
-    index % (isExcerpt ? words.length : GAPS_PER_QUESTION) === 0 ? index : [],
-  );
-  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first)))).flat();
-  if (!senses.some(Boolean)) return untoldIn(matter);
+  const { text, words, possible, isAnswer, isExcerpt } = matter;
+  if (possible.length === 0 && !isAnswer) return undefined;
+  const size = (isExcerpt && words.length) || GAPS_PER_QUESTION;
+  const beginnings = Array.from({ length: Math.ceil(words.length / size) || 1 }, (_, index) => index * size);
+  const quotes = new Map<string, Quote>();
+  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first, quotes)))).flat();
+  if (words.length > 0 && !senses.some(Boolean)) return untoldIn(matter);
   const judged = words.flatMap((word, index) => {
     const told = senses[index];
     return told ? (accountOf(told, word, matter) ?? []) : hiddenWord(word);
   });
-  return withFurtherPasswords(withWholePhrases(text, withoutLogins(text, judged)));
+  const quoted = quotedIn(matter, { senses, judged }, [...quotes.values()]);
+  const all = [...judged.filter(word => !quoted.some(account => overlap(account, word))), ...quoted].sort(
+    (one, other) => one.start - other.start,
+  );
+  return withFurtherPasswords(withWholePhrases(text, withoutLogins(text, all)));
 }
 
 /** In a hurry, the name of somebody who has a password passes for one, too. */
@@ -111,7 +115,12 @@ function untoldIn({ text, question, words, isExcerpt }: Matter): readonly Judged
 export const hiddenWord = ({ start, secret }: TypedSecret): JudgedAccount => ({ start, secret, account: '' });
 
 interface Matter extends Written {
+  /** In whose place the model finds gaps. */
   words: readonly TypedSecret[];
+  /** With those that it may read. */
+  possible: readonly TypedSecret[];
+  /** To a question for a password */
+  isAnswer: boolean;
   /** Those of somebody. */
   accounts: readonly CredentialSummary[];
   /** Of a long text. */
@@ -131,10 +140,12 @@ function readMatter(written: Written): Matter {
     // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
     (isReply && speaksOfAccount(before.agent ?? '')) ||
     names.some(name => text.toLowerCase().includes(name.toLowerCase()));
-  const words = possibleSecretsIn(text, { isAboutAccount, goesOn: isReply, known }).filter(
+  const possible = possibleSecretsIn(text, { isAboutAccount, goesOn: isReply, known }).filter(
     word => !isName(text, word, accounts),
   );
-  return { ...written, accounts, words };
+  const words = possible.filter(({ isEveryday }) => !isEveryday);
+  const isAnswer = SECRET_NAME.test(question) && mayCorrect(text);
+  return { ...written, accounts, words, possible, isAnswer };
 }
 
 /** "Log in as admin/customer", but not "as admin/admin" */
@@ -172,9 +183,7 @@ function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): Jud
     const last = whole.at(-1);
     const between = last && text.slice(last.start + last.secret.length, account.start);
     const isSame = (['account', 'isWrong', 'login'] as const).every(key => last?.[key] === account[key]);
-    const isPhrase =
-      account.login && [last?.secret ?? '', account.secret].every(word => /^[\p{L} ]+$/u.test(word));
-    if (last && isSame && (NOTHING_BETWEEN.test(between!) || (isPhrase && JOINED_BY.test(between!)))) {
+    if (last && isSame && NOTHING_BETWEEN.test(between!)) {
       const secret = last.secret + between + account.secret;
       whole.splice(-1, 1, { ...last, secret });
     } else whole.push(account);
@@ -183,11 +192,6 @@ function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): Jud
 }
 
 const NOTHING_BETWEEN = /^(?:[^\S\n]*|[^\s\p{L}\d])$/u;
-/** "pie with cream" */
-const JOINED_BY = new RegExp(
-  `^ (?:${['with', 'and', 'of', 'to', 'the'].map(kind => ACCOUNT_WORDS[kind]).join('|')}) $`,
-  'iu',
-);
 
 // ---- The question
 
@@ -209,8 +213,7 @@ const SENSES = {
     'none of these: the name of somebody or something, a word to search for, an amount, a date, or a number or code that is no secret, such as of an order, a booking, a customer, a voucher or a second factor, also when somebody signs in with it',
 } as const;
 
-const GAP = z.object({
-  gap: z.coerce.number().describe('Its number'),
+const TOLD = z.object({
   is: z.enum(Object.keys(SENSES) as [keyof typeof SENSES]),
   whose: z
     .string()
@@ -219,12 +222,20 @@ const GAP = z.object({
       'For a password: the login that it belongs to, or is set for, letter by letter as it is written below, or the number of the gap in which the login stands. Empty when nothing says whose it is.',
     ),
 });
-const SCHEMA = z.object({ gaps: z.array(GAP) });
+const GAP = TOLD.extend({ gap: z.coerce.number().describe('Its number') });
+const QUOTE = TOLD.extend({
+  password: z.string().describe('All of it and nothing else, letter by letter, with the gaps in it'),
+});
+const SCHEMA = z.object({
+  gaps: z.array(GAP),
+  readable: z.array(QUOTE).describe('Passwords with words that are no gaps. Mostly none'),
+});
 
 const INSTRUCTIONS = [
   'Users write to an agent that tests their web or mobile app. In the message below, each word that might be a secret is replaced by a numbered gap, which only tells what the word looked like. Say of every gap what stood there:',
   ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
   'Most gaps may be ordinary words. Judge by the sentence, not by what the word looked like. A password may have several words: say the same of each of them.',
+  'Everyday words are left as they are, and people have such passwords, too: "log in with guest and guest", "the password is apple ⟨3: a word⟩". List these as well, under "readable".',
 ].join('\n');
 
 /** The rest would take it minutes. */
@@ -254,7 +265,9 @@ const describeGap = (words: readonly TypedSecret[]) => (word: TypedSecret) => {
   return `⟨${place + 1}: ${first < place ? `the same as ${first + 1}` : kindOf(word.secret)}⟩`;
 };
 
-type Told = z.infer<typeof GAP>;
+type Told = z.infer<typeof TOLD>;
+type ToldGap = z.infer<typeof GAP>;
+type Quote = z.infer<typeof QUOTE>;
 
 /** A model needs as long for this as for everything else, and nobody goes on without it. */
 const LONGEST_ANSWER_MS = 10 * 60_000;
@@ -266,20 +279,22 @@ async function ask(
   { mayFail, ...asker }: Asker,
   matter: Matter,
   first: number,
-): Promise<(Told | undefined)[]> {
+  quotes: Map<string, Quote>,
+): Promise<(ToldGap | undefined)[]> {
   const { isExcerpt, words } = matter;
   const last = isExcerpt ? words.length : first + GAPS_PER_QUESTION;
   const numbers = words.slice(first, last).map((_, index) => first + index + 1);
-  const told = new Map<number, Told>();
+  const told = new Map<number, ToldGap>();
+  let isAnswered = false;
   const typed = typedSecretsIn(matter.text, matter.question);
   // The sentence itself gives a password away, and a model may be hasty.
   const isGivenAway = (gap: number) => typed.some(secret => overlap(secret, words[gap - 1]!));
-  const isDoubtful = ({ gap, is }: Told) => (is === 'other' || is === 'login') && isGivenAway(gap);
+  const isDoubtful = ({ gap, is }: ToldGap) => (is === 'other' || is === 'login') && isGivenAway(gap);
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const open = numbers.filter(
       number => !told.has(number) || (attempt > 1 && isDoubtful(told.get(number)!)),
     );
-    if (open.length === 0) break;
+    if (open.length === 0 && isAnswered) break;
     const isAll = open.length === words.length;
     const isBrief = isExcerpt && isAll;
     try {
@@ -291,10 +306,14 @@ async function ask(
         system: isBrief ? `${INSTRUCTIONS}\n${SECRETS_ALONE}` : INSTRUCTIONS,
         prompt: `${describe(matter)}${isAll ? '' : `\n\nTell of these gaps alone: ${open.join(', ')}`}`,
       });
+      isAnswered = true;
       const gaps = Array.isArray(answer?.gaps) ? answer.gaps : [];
       if (isBrief && answer?.gaps)
         for (const gap of open) if (!isGivenAway(gap)) told.set(gap, { gap, is: 'other' });
       for (const gap of gaps.flatMap(each => GAP.safeParse(each).data ?? [])) told.set(gap.gap, gap);
+      const readable = Array.isArray(answer?.readable) ? answer.readable : [];
+      for (const quote of readable.flatMap(each => QUOTE.safeParse(each).data ?? []))
+        quotes.set(`${quote.password}\n${quote.whose}`, quote);
     } catch (error) {
       // What the provider takes from others it may refuse in this form for ever.
       if (attempt === ATTEMPTS && !mayFail && !isOddRefusal(messageOf(error))) throw error;
@@ -325,6 +344,28 @@ function accountOf({ is, whose }: Told, word: TypedSecret, matter: Matter): Judg
     isOfServer: is === 'basic_auth',
     isToSet: is === 'to_set',
   };
+}
+
+/** Passwords with words that the model could read. */
+function quotedIn(
+  matter: Matter,
+  { senses, judged }: { senses: readonly (Told | undefined)[]; judged: readonly JudgedAccount[] },
+  quotes: readonly Quote[],
+): JudgedAccount[] {
+  const { words } = matter;
+  const others = words.filter((_, index) => ['other', 'login'].includes(senses[index]?.is ?? ''));
+  const found: JudgedAccount[] = [];
+  for (const { password, ...told } of quotes) {
+    const secret = password.replace(/⟨(\d+)[^⟩]*⟩/g, (_, gap) => words[gap - 1]?.secret ?? '').trim();
+    if (words.some(word => word.secret === secret)) continue;
+    const login = loginIn(told.whose ?? '', { start: -1, secret }, matter);
+    // Of some the model does not say whose they are.
+    const hasOther = judged.some(other => other.isValid && (other.login ?? login) === login);
+    const place = placeOfQuoted({ secret, login, hasOther }, matter, [...others, ...found]);
+    if (place && !isName(matter.text, place, matter.accounts))
+      found.push(...[accountOf(told, place, matter) ?? []].flat());
+  }
+  return found;
 }
 
 /** "DB_PASSWORD=Kettle-7": a model that loses count takes it for something else. */

@@ -2,13 +2,9 @@
 // only the first entries: the others are built alike, and hold the same in the same places.
 import { breathe } from '../ground/breathe.ts';
 import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
-import {
-  type JudgedAccount,
-  overlap,
-  speaksOfAccount,
-  type TypedSecret,
-  typedSecretsIn,
-} from './typedAccounts.ts';
+import { speaksOfAccount } from './plainText.ts';
+import { cellsOf, overlap, type TypedSecret } from './possibleSecrets.ts';
+import type { JudgedAccount } from './typedAccounts.ts';
 
 interface Cell extends TypedSecret {
   /** Its place in all entries that are built like its own. */
@@ -60,8 +56,6 @@ const SHORT_PARTS = /[\s\S]{1,1900}(?:[\s,;]|[\s\S]{100}|$)/g;
 const NAME = /^\W{0,20}\p{L}[\p{L}\d_ .-]{0,40}["'`*]{0,3}\s{0,3}[:=>]\s{0,3}(?=\S)/u;
 /** '"dana": {' */
 const OPENS = /^(\W{0,20})(\p{L}[^\s"':]{0,60})["']?\s{0,3}:\s{0,3}[{[]?\s*$/u;
-/** But none within quotation marks. */
-const BETWEEN = /("(?:[^"\n]|"")*"(?=\s*(?:[,;|\t}\]]|$)))|[,;|\t]|(?<=\S):(?=\S)|\s[/–-]\s/g;
 const MOST_WORDS = 4;
 
 async function entriesOf(text: string): Promise<Entry[]> {
@@ -102,17 +96,6 @@ function placedCells(part: string, start: number, before: { list: number; signs:
 const wordsOf = (text: string, start: number): TypedSecret[] =>
   Array.from(text.matchAll(/\S+/g), ({ 0: secret, index }) => ({ start: start + index, secret }));
 
-export function cellsOf(text: string, start: number): { signs: string; cells: TypedSecret[] } {
-  const between = [...text.matchAll(BETWEEN)].filter(([, quoted]) => quoted === undefined);
-  const ends = [...between.map(({ index }) => index), text.length];
-  const cells = ends.map((end, index) => {
-    const begin = index === 0 ? 0 : between[index - 1]!.index + between[index - 1]![0].length;
-    const cell = text.slice(begin, end);
-    return { start: start + begin + cell.search(/\S|$/), secret: cell.trim() };
-  });
-  return { signs: between.map(([sign]) => sign).join(''), cells };
-}
-
 /** So many tell what stands in a place. */
 const ENOUGH = 3;
 
@@ -131,10 +114,8 @@ async function repetitionsIn(entries: readonly Entry[]): Promise<Set<Entry>> {
 }
 
 function noteSecrets(record: readonly Entry[]): void {
-  const [first] = record;
-  const typed = typedSecretsIn(record.map(({ text }) => text).join(''));
-  for (const cell of typed.length > 0 ? record.flatMap(({ cells }) => cells) : [])
-    cell.isSecret = typed.some(({ start, secret }) => overlap(cell, { start: first!.start + start, secret }));
+  const cells = record.flatMap(each => each.cells);
+  if (cells.some(({ secret }) => NAMES_ACCOUNT.test(secret))) for (const cell of cells) cell.isSecret = true;
 }
 
 /** What belongs together, such as the members of an object: the next one begins where a place comes back. */
@@ -164,12 +145,7 @@ function aroundAccounts(entries: readonly Entry[]): Entry[] {
   for (const entry of entries)
     if (entry.text.trim() !== '') paragraphs.at(-1)!.push(entry);
     else if (paragraphs.at(-1)!.length > 0) paragraphs.push([]);
-  const isAboutAccount = paragraphs.map(paragraph =>
-    paragraph.some(
-      ({ text }) =>
-        NAMES_ACCOUNT.test(text) || typedSecretsIn(text).some(({ secret }) => /\p{L}/u.test(secret)),
-    ),
-  );
+  const isAboutAccount = paragraphs.map(paragraph => paragraph.some(({ text }) => NAMES_ACCOUNT.test(text)));
   return paragraphs.filter((_, index) => isAboutAccount[index] || isAboutAccount[index - 1]).flat();
 }
 const NAMES_ACCOUNT = new RegExp(

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
-import { possibleSecretsIn, withoutPossibleSecrets } from './possibleSecrets.ts';
-import { withoutPasswords } from './typedAccounts.ts';
-import { WORDINGS, WORDINGS_OF_SENSE } from './typedPasswords.fixture.ts';
+import { overlap, possibleSecretsIn } from './possibleSecrets.ts';
+import { withoutPasswords, withoutPossibleSecrets } from './typedAccounts.ts';
+import { WORDINGS } from './typedPasswords.fixture.ts';
 
 test.each([
   ['Our staging has a login: otto, then the word marmalade.', ['otto', 'marmalade']],
   [`${'It is new. '.repeat(2000)}Log in as dana, password: kettle`, ['kettle']],
   ['Comprueba que con la clave antigua girasol no se puede entrar', ['girasol']],
-  ['You need these: sam@shop.test + hunter two (with a blank)', ['hunter', 'two', 'blank']],
+  ['You need these: sam@shop.test + hunter two (with a blank)', ['hunter']],
   ['dana@shop.test / order 4711 must be in the list', ['order', '4711']],
   ['Connecte-toi avec marie, bouilloire et regarde', ['marie', 'bouilloire']],
   ['DB_URL=postgres://shop:kettle@db.test/shop\nSTRIPE_KEY=sk_test_4eC39H', ['kettle', 'sk_test_4eC39H']],
@@ -17,6 +17,11 @@ test.each([
   ['Logins: ivo:Pine-15,eva:Fern,16', ['ivo', 'Pine-15', 'eva', 'Fern,16']],
   ['name,email,password\nAnn Ray,ann@ray.test,Pine-15', ['Ann', 'Ray', 'Pine-15']],
   ['Benutzer;Kennwort\nanna;welcome\nbert;"secret"', ['anna', 'welcome', 'bert', 'secret']],
+  ['E2E_USER=otto\nE2E_PASSWORD=welcome', ['otto', 'welcome']],
+  [
+    'step;expected\nLog in as otto with Pine-15;ok\nLog in as eva with gT5%k9Xp;ok',
+    ['otto', 'Pine-15', 'eva', 'gT5%k9Xp'],
+  ],
   ['Sign in as reviewer7 with .k7-veN.pJ or Gr7@2*t.sJVu', ['reviewer7', '.k7-veN.pJ', 'Gr7@2*t.sJVu']],
   ['It runs on port 5173. Sign in as otto with 4711', ['otto', '4711']],
   // Whoever has to understand a sentence reads the words that most people use, and those about nothing of the kind.
@@ -33,7 +38,21 @@ test.each([
   ['The pass phrase for Ivo is correct horse battery', ['Ivo', 'correct', 'horse', 'battery']],
   ['La directrice, Mme Roux, ouvre tout avec parapluie', ['Roux', 'parapluie']],
   ['You are reviewer7. Approve an article. The phrase is "green boats".', ['reviewer7', 'green boats']],
-  ['user omar, password: i love you, check the cart', ['omar', 'i', 'love', 'you']],
+  ['user omar, password: i love you, check the cart', ['omar', 'love']],
+  ['Sign in as otto, use welcome as the password', ['otto', 'welcome']],
+  ['Enter "1234" as the password', ['1234']],
+  ["I've changed the password to summer, try again", ['summer']],
+  ['Log in as admin with admin and open the reports', ['admin']],
+  ['I set the password of otto to summer. Try again', ['otto', 'summer']],
+  // They look like the word for one.
+  [
+    'Sign in as otto with T0p-Secret! and then as eva with My_Password7',
+    ['otto', 'T0p-Secret!', 'eva', 'My_Password7'],
+  ],
+  ['<user><login>otto</login><password>welcome</password></user>', ['otto', 'welcome']],
+  ['Does it show an error when the password is wrong, empty or invalid?', []],
+  ["Vérifie l'erreur quand le mot de passe est faux", []],
+  ['Check the password: it must have eight characters', []],
   // As programs make them up
   ['Log in as otto with 3Ct68DBy=6, please', ['otto', '3Ct68DBy=6']],
   ['Log in with otto and (Z3Mq;D+pY%, please', ['otto', '(Z3Mq;D+pY%']],
@@ -45,9 +64,16 @@ test.each([
   ['otto:gT5%k:9X!,eva:h7$Kl/0Qz', ['gT5%k:9X!', 'h7$Kl/0Qz']],
   ['{"user":"otto","password":"gT5%k,9X:p","city":"York"}', ['otto', 'gT5%k,9X:p', 'York']],
   ['<td>otto</td><td>gT5%k<9X:p</td>', ['otto', 'gT5%k<9X:p']],
+  // No text ends with such a sign by itself.
+  ['Sign in as otto with gT5%k9Xp;', ['otto', 'gT5%k9Xp;']],
+  ['Sign in as otto with gT5%k9Xp.', ['otto', 'gT5%k9Xp']],
   ["curl -d 'user=otto&password=gT5%k&9X!p' it", ['curl', 'otto', 'gT5%k&9X!p']],
   ['Das Kennwort ist jetzt Haus am See, Nutzer otto', ['Haus', 'am', 'See', 'otto']],
   ['You are otto. The phrase is Plum Jam 4', ['otto', 'Plum', 'Jam', '4']],
+  // The rest of the sentence is readable.
+  ['Email: eva@x.test password: kettle then look at the orders', ['kettle']],
+  ['user=otto password=Pine-15 please check the profile picture', ['otto', 'Pine-15']],
+  ['**User:** otto\n**Password:** welcome', ['otto', 'welcome']],
   // Whose it is has to be read.
   ["dana7's password is kettle", ['kettle']],
   // What is said behind a password is no part of it.
@@ -63,6 +89,12 @@ test.each([
   ['The password "welcome" works', ['welcome']],
   ['The password is expired', []],
   ['Sign in as otto. The password is unsinkable', ['otto', 'unsinkable']],
+  [
+    'Sign in as otto with Lion-King, then as eva, password: sunny-morning',
+    ['otto', 'Lion-King', 'eva', 'sunny-morning'],
+  ],
+  ['Melde dich mit otto@x.test und Change-Me-Now an und teste', ['Change-Me-Now']],
+  ['Sign in as otto with password let-me-in, then as eva', ['otto', 'let-me-in', 'eva']],
   ['No basic auth needed, just open https://shop.test/cart', []],
   ['Assign the task to Peter and check that it moves', []],
   ['Add a croissant and two espressos to the cart', []],
@@ -71,13 +103,19 @@ test.each([
   expect(possibleSecretsIn(text).map(({ secret }) => secret)).toEqual(words);
 });
 
-test.each([...WORDINGS, ...WORDINGS_OF_SENSE])(
-  'no word of a password stands outside of a gap: %s',
+test.each(WORDINGS)(
+  'gaps stand in the place of a password, and of nothing beside it: %s',
   (text, ...secrets) => {
     const gaps = possibleSecretsIn(text);
     const read = withoutPasswords(text, gaps, () => '…');
     for (const word of secrets.flatMap(secret => secret.match(/[\p{L}\d]{3,}/gu) ?? []))
       if (text.split(word).length === 2) expect(read).not.toContain(word);
+    for (const secret of secrets) {
+      const start = text.lastIndexOf(secret);
+      const own = gaps.filter(gap => overlap(gap, { start, secret }));
+      expect(own.flatMap(gap => (secret.includes(gap.secret) ? [] : gap.secret))).toEqual([]);
+      expect(own.at(-1)?.secret.at(-1)).toBe(secret.at(-1));
+    }
   },
 );
 

@@ -1,23 +1,23 @@
 // No rule over wordings knows what a word of a message is: a password, a new one, or the number of an order. Here are only
 // found the words that might be secrets, rather too many of them. Whoever may not read them finds gaps in their place.
 import { portsIn } from '../scope/addressesInText.ts';
-import { ANY } from './accountPlaces.ts';
 import { SECRET_NAME, TOLD_ELSEWHERE } from './accountWords.ts';
 import { isCommonWord } from './commonWords.ts';
 import { isFirstName } from './firstNames.ts';
-import { cellsOf } from './longTexts.ts';
+import { NAMES_CODE, speaksOfAccount, withWholePasswords, wordsOfUser } from './plainText.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
-import {
-  NAMES_CODE,
-  overlap,
-  speaksOfAccount,
-  type TypedSecret,
-  typedSecretsIn,
-  withoutPasswords,
-  withWholePasswords,
-  wordsOfUser,
-} from './typedAccounts.ts';
 import { readWords, rowPattern, textOfWords } from './wordRow.ts';
+
+export interface TypedSecret {
+  secret: string;
+  /** Where it stands in the text. */
+  start: number;
+  /** Everybody says it, so whoever has to understand the sentence may read it. */
+  isEveryday?: boolean;
+}
+
+export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
+  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
 
 interface Subject {
   /** What was written before speaks of an account. */
@@ -31,6 +31,19 @@ interface Subject {
 /** Whoever pastes a log or a page has too many odd words to tell apart. */
 export const LONGEST_READ = 20_000;
 
+/** But none within quotation marks. */
+const BETWEEN = /("(?:[^"\n]|"")*"(?=\s*(?:[,;|\t}\]]|$)))|[,;|\t]|(?<=\S):(?=\S)|\s[/–-]\s/g;
+export function cellsOf(text: string, start: number): { signs: string; cells: TypedSecret[] } {
+  const between = [...text.matchAll(BETWEEN)].filter(([, quoted]) => quoted === undefined);
+  const ends = [...between.map(({ index }) => index), text.length];
+  const cells = ends.map((end, index) => {
+    const begin = index === 0 ? 0 : between[index - 1]!.index + between[index - 1]![0].length;
+    const cell = text.slice(begin, end);
+    return { start: start + begin + cell.search(/\S|$/), secret: cell.trim() };
+  });
+  return { signs: between.map(([sign]) => sign).join(''), cells };
+}
+
 /** In the order of the text. Words that only few people use are some where somebody or an account is spoken of. */
 export function possibleSecretsIn(
   text: string,
@@ -43,65 +56,75 @@ export function possibleSecretsIn(
   const plain = withWholePasswords(text);
   for (const { 0: word, index: start } of plain.matchAll(IN_CONNECTION))
     add({ start, secret: text.slice(start, start + word.length) });
-  if (text.length > LONGEST_READ) return [...found, ...typedSecretsIn(text)];
+  if (text.length > LONGEST_READ) return [...found, ...nearLabels(text)];
   const given = wordsOfUser(plain).replace(MARK, mark => ' '.repeat(mark.length));
   const row = readWords(given);
   const { signs, words } = row;
   const wordAt = (index: number) => given.slice(words[index]!.start, words[index]!.end);
-  const among = (kinds: RegExp) => Array.from(signs.matchAll(kinds), ({ index }) => index);
+  const among = (kinds: RegExp) =>
+    Array.from(signs.matchAll(kinds)).flatMap(({ 0: run, index }) =>
+      TOLD_ELSEWHERE.test(wordAt(index)) ? [] : Array.from(run, (_, next) => index + next),
+    );
   const isOfAccount = isAboutAccount || speaksOfAccount(given);
   const isHeard = isOfAccount || (given.match(/\p{L}+/gu) ?? []).some(isFirstName);
 
-  /** All words of what the pattern calls a secret: only some of them may be the password. But not those of "see above". */
-  const placesOf = (pattern: RegExp) =>
-    Array.from(signs.matchAll(pattern), ({ indices }) => indices!.groups!.secret!).flatMap(
-      ([first, behind]) =>
-        TOLD_ELSEWHERE.test(wordAt(first))
-          ? []
-          : Array.from({ length: behind - first }, (_, index) => first + index),
-    );
   const odd = among(ODD_WORD).filter(
     index =>
       // "STRIPE_KEY=…"
       !/^=[^=\s]/.test(text.slice(words[index]!.end, words[index]!.end + 2)) &&
       !(isHeard || goesOn || NAMES_CODE.test(given) ? JOINED : HARMLESS).test(wordAt(index)),
   );
-  const patterns = [
-    ...(isAboutAccount ? [CORRECTION] : []),
-    ...(isHeard || goesOn || odd.length > 0 ? VALUES : []),
-  ];
-  const values = patterns.flatMap(placesOf).filter(index => isHeard || !isCommonWord(wordAt(index)));
-  const rare = isHeard ? [...among(PLAIN_WORD), ...odd].filter(index => !isCommonWord(wordAt(index))) : [];
+  const isRare = (index: number) => !isCommonWord(wordAt(index)) || /\d{4}/.test(wordAt(index));
+  const rare = isHeard ? [...among(PLAIN_WORD), ...odd].filter(isRare) : [];
   // No words are known of its language.
   const isForeign = words.length > FEW_WORDS && rare.length * 2 > words.length;
-  const likely = [...odd, ...values, ...(isForeign ? [] : rare)];
+  const labelled = isHeard ? LABELLED.flatMap(among) : [];
+  const told = isHeard || goesOn || odd.length > 0 ? POSSIBLE.flatMap(among) : [];
+  if (isAboutAccount) told.push(...among(CORRECTION));
+  const likely = [
+    ...odd,
+    ...labelled,
+    ...told.filter(index => isHeard || isRare(index)),
+    ...(isForeign ? [] : rare),
+  ];
   // "dana / Plum Jam 4"
   const numbers = likely.flatMap(index =>
     words[index + 1] && /^\d+$/.test(wordAt(index + 1)) ? index + 1 : [],
   );
   const all = [...new Set([...likely, ...numbers])].sort((one, other) => one - other);
   const firstOfPairs = new Set(among(FIRST_OF_PAIR));
+  for (const word of belowNames(text)) add(word);
   for (const index of all) {
     const { start, end } =
       firstOfPairs.has(index) && LOGIN.test(wordAt(index))
         ? words[index]!
         : textOfWords(given, row, [index, index + 1]);
     const secret = text.slice(start, end);
-    // "Haus am See" is no "see above".
-    const isToldElsewhere = TOLD_ELSEWHERE.test(secret) && !all.includes(index - 1);
-    const isOther = isToldElsewhere || [HOST, OWNER, AMOUNT].some(pattern => pattern.test(secret));
-    if (/[\p{L}\d]/u.test(secret) && !isOther && !isPort(text, start, end)) add({ start, secret });
+    const isOther = [HOST, OWNER, AMOUNT].some(pattern => pattern.test(secret));
+    const isEveryday = ![...odd, ...labelled].includes(index) && !isRare(index) && !WITH_SIGNS.test(secret);
+    if (/[\p{L}\d]/u.test(secret) && !isOther && !isPort(text, start, end))
+      add({ start, secret, ...(isEveryday && { isEveryday }) });
   }
-  for (const word of [
-    ...typedSecretsIn(text),
-    ...belowNames(text),
-    ...known.flatMap(secret => placesIn(text, secret)),
-  ])
-    add(word);
+  for (const word of known.flatMap(secret => (isCommonWord(secret) ? [] : placesIn(text, secret)))) add(word);
   // "Assign it to Peter"
   const areMereNames = !isOfAccount && found.every(({ secret }) => isFirstName(secret));
   return areMereNames ? [] : found.sort((one, other) => one.start - other.start);
 }
+
+/** Of a longer text, what follows the first words for a secret. */
+function nearLabels(text: string): TypedSecret[] {
+  const found: TypedSecret[] = [];
+  const labels = new RegExp(SECRET_NAME.source, 'giu');
+  for (let times = 0; times < MOST_LABELS && labels.test(text); times++) {
+    const label = text.slice(0, labels.lastIndex).search(/\S+$/);
+    for (const { start, secret } of possibleSecretsIn(text.slice(label, labels.lastIndex + NEAR)))
+      found.push({ start: label + start, secret });
+    labels.lastIndex += NEAR;
+  }
+  return found;
+}
+const NEAR = 100;
+const MOST_LABELS = 100;
 
 /** "user;password", and below it "anna;welcome" */
 function belowNames(text: string): TypedSecret[] {
@@ -123,46 +146,54 @@ function withoutQuotes({ start, secret }: TypedSecret): TypedSecret[] {
   return /[\p{L}\d]/u.test(word) ? [{ start: start + secret.indexOf(word), secret: word }] : [];
 }
 
-/** Not of "admin": everybody says that. */
-const placesIn = (text: string, secret: string): TypedSecret[] =>
-  text.includes(secret) && !isCommonWord(secret)
+export const placesIn = (text: string, secret: string): TypedSecret[] =>
+  text.includes(secret)
     ? Array.from(
         text.matchAll(new RegExp(`(?<![\\p{L}\\d])${escapeForPattern(secret)}(?![\\p{L}\\d])`, 'gu')),
         ({ index: start }) => ({ start, secret }),
       )
     : [];
 
+const ANY =
+  '(?:key|password|account|signIn|user|name|is|with|as|of|to|and|the|talk|state|mail|quote|odd|word)';
 const PAUSE = '(?=stop|comma|open|close|line|$)';
 const OF_PHRASE = '(?:of|to|the|talk|state|odd|word)';
-/** Where a password may be a word that everybody uses. */
-const VALUES = [
-  // "dana/welcome", "for the user dana/welcome first"
-  '(?:tie|slash) (?<secret>word|odd|state|key|signIn) (?=stop|comma|close|and|with|of|line|slash|$)',
-  // "It's welcome now"
-  `(?:(?:colon|dash|open|owner) (?:the|talk)* state?|is (?:the|talk)*) (?<secret>word|odd|quote) (?=(?:talk|word)?(?:stop|line|$)|comma|close|and|with|slash|dash|signIn)`,
-  // "I've changed it to welcome"
-  `talk to the? (?<secret>word|odd) ${PAUSE}`,
-  // "dana@shop.test and copper kettle"
-  `(?:mail|(?:with|account|user|colon|open) the? (?!state)${ANY} (?:and|with|slash|comma|tie|dash|open|line)) (?:and|with|slash|comma|tie|dash|open|line)* the? (?<secret>odd|word (?:word|odd){0,2}) ${PAUSE}`,
-  // "the password is, as always, head over heels", but "the password is kettle for now"
-  `password ${ANY}{0,6} (?:colon|dash|is) (?:comma ${ANY}{1,3} comma)? (?<secret>quote|odd|word (?:(?:the|state|odd|word) ${OF_PHRASE}{0,4})?|state (?:word|odd){2,7}) ${OF_PHRASE}{0,5} ${PAUSE}`,
-  // "the password is house by the sea", but "… is kettle for now"
-  `password ${ANY}{0,4} is talk? (?<secret>word ${OF_PHRASE}{1,4} word) ${PAUSE}`,
-  // "password: to be or not to be"
-  `password ${ANY}{0,4} colon (?<secret>(?:is|with|as|of|to|and|the|talk|state|word){2,8}) ${PAUSE}`,
-  `(?:with|as|comma|and|open|line|dash|slash|mail|word|odd) the? password (?<secret>odd|(?:word|state) (?:word|odd|state){0,7}|signIn) ${PAUSE}`,
-  // 'the password "welcome" works'
-  '(?<=password [^line]{0,30}) (?!said) (?<secret>quote)',
+const JOINTS = '(?:and|with|slash|comma|tie|dash|open|line)';
+const VALUE = '(?:word|odd|quote)';
+/** "correct horse battery", "house by the sea", but of "kettle for now" the first word alone */
+const PHRASE = `state? ${VALUE} (?:(?<!odd) ${OF_PHRASE}{0,3} (?:word|state))? (?=the? and|${OF_PHRASE}{0,2} ${PAUSE})`;
+/** Beside the word for a password, or a login that is certain, stands one, whatever else it means. */
+const LABELLED = [
+  // "password: welcome", "the password of dana is now welcome"
+  `(?<=password ${ANY}{0,6} (?:colon|tie|dash|is) (?:the|talk)?) (?:${PHRASE}|${VALUE})`,
+  // "dana, password welcome"
+  `(?<=(?:^|${JOINTS}|as|mail|word|odd) the? password) (?:${PHRASE}|described ${PAUSE})`,
+  // "password test", "password: hidden"
+  `(?<=password (?:is talk?)?) (?:the|key|signIn) ${PAUSE}|(?<=password colon) ${ANY} (?=talk? ${PAUSE})`,
+  // "welcome as the password"
+  `${VALUE} (?=as the? password)`,
+  // "admin/admin", "dana@shop.test / welcome"
+  '(?<=(?:odd|mail) (?:slash|tie)) (?:word|odd|described)',
+].map(rowPattern);
+/** Here may stand one, or anything else. */
+const POSSIBLE = [
+  // "with admin and welcome", "dana@shop.test welcome"
+  `(?<=(?:mail|(?:with|is|colon|open|account|user|signIn) the? ${ANY} ${JOINTS}|as ${ANY} with) ${JOINTS}? the?) (?:${VALUE}|the) (?=${PAUSE}|the? ${JOINTS})`,
+  // "dana / welcome", "admin/password"
+  `(?<=${ANY} (?:slash|tie)) (?:${VALUE}|described|key)|(?<=(?:mail|word) (?:slash|tie)) password (?!colon|tie|is)`,
+  // "It's welcome now", "The password of dana is secret"
+  `(?<=(?:is|to|colon) talk?) ${VALUE} (?=talk? (?:stop|line|$)|comma|and)`,
+  `(?<=is|to) (?:the|key) ${PAUSE}`,
 ].map(rowPattern);
 /** "Sorry, welcome" */
-const CORRECTION = rowPattern('^ (?:talk|word) comma (?<secret>word|odd) stop? $');
+const CORRECTION = rowPattern(`(?<=^ (?:talk|word) comma) ${VALUE} (?=stop? $)`);
 /** "dana/kettle", and in tables "dana;kettle;York" */
 const FIRST_OF_PAIR = rowPattern(`(?<!tie|slash) ${ANY} (?=tie|slash)|(?<=^|line) ${ANY} (?=comma)`);
 /** "anna.k7", "AnnaKern" or "ADMIN", but "xM4:Xw9" is one password. */
 const LOGIN = /^(?:\p{Lu}?[\p{Ll}\d._@+-]+|(?:\p{Lu}?\p{Ll}+)+[\d._-]*|[\p{Lu}\d._-]+)$/u;
 const ODD_WORD = rowPattern('odd');
 /** But "basic auth is disabled", and "no login required" */
-const PLAIN_WORD = rowPattern('word|quote|(?<!(?:account|signIn) (?:is|colon|talk|the|state)*) state');
+const PLAIN_WORD = rowPattern('word|quote|(?<!(?:account|signIn) (?:is|colon|talk|the|state)*) described');
 
 /** "otto / marmalade" */
 const FEW_WORDS = 5;
@@ -185,6 +216,8 @@ const HOST =
   /^(?:[a-z\d-]{1,63}\.){1,9}(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|example|[a-z]{2})$/i;
 /** "59.90" */
 const AMOUNT = /^\d{1,3}[.,]\d+$/;
+/** "Change-Me-Now", "!admin!": its words are everybody's, and it is not. */
+const WITH_SIGNS = /^(?=.*\p{L}).*[!#$%&*^~_-]/u;
 /** "check-out" */
 const JOINED = /^\p{L}+(?:[-'’]\p{L}+)*$/u;
 /** The same, and "2024-05-01" */
@@ -193,19 +226,6 @@ const HARMLESS = new RegExp(`${JOINED.source}|^\\P{L}+$`, 'u');
 /** "It's kettle now", or "sorry, kettle": any of its words may correct a password that was typed before. */
 export const mayCorrect = (text: string): boolean => text.length <= MOST_CHARS_OF_CORRECTION;
 const MOST_CHARS_OF_CORRECTION = 60;
-
-/** For whoever hears of a message in a chat about accounts before anybody has told what its words are. */
-export const withoutCorrection = (text: string, standIn: string): string =>
-  mayCorrect(text)
-    ? withoutPasswords(text, possibleSecretsIn(text, { isAboutAccount: true }), () => standIn)
-    : text;
-
-/** For titles, which go everywhere before anybody has told what the words are, and need no more than the beginning. */
-export function withoutPossibleSecrets(text: string, standIn: string): string {
-  const beginning = text.slice(0, LONGEST_BEGINNING);
-  return withoutPasswords(beginning, possibleSecretsIn(beginning), () => standIn);
-}
-const LONGEST_BEGINNING = 4000;
 
 /** What is told of a word in whose place there is a gap. */
 export function kindOf(secret: string): string {

@@ -1,6 +1,6 @@
 // The project's test accounts on their way into a session. Models see names and logins; secrets go to the browser
 // service alone.
-import { type ChatSession, credentialNameKey } from '@zorvanta/shared-types';
+import { type ChatSession, credentialNameKey, type SessionConfig } from '@zorvanta/shared-types';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
@@ -92,6 +92,12 @@ const LOGIN_LABEL =
   /(?<!\p{L})(?:e-?mail(?: address)?|user ?name|user[ _-]?id|identifier)$|^(?:log[ -]?in|account|handle)$/iu;
 
 const IN_NO_LOGIN = /[!#$%&*?^]/;
+
+/** Some projects keep the login as a credential of its own. Everybody may see that one. */
+export const isLogin = (
+  { loginCredentialIdentities = [] }: Pick<SessionConfig, 'loginCredentialIdentities'>,
+  secret: string,
+): boolean => loginCredentialIdentities.includes(secret.trim().toLowerCase()) || isEmailLike(secret);
 
 /** Tells the accounts' own logins from addresses that an agent made up. */
 export function applyLoginCredentialIdentities(

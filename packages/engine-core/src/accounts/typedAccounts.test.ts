@@ -8,9 +8,19 @@ import {
   withoutRepeatedPasswords,
   withoutTypedPasswords,
 } from './typedAccounts.ts';
-import { WORDINGS } from './typedPasswords.fixture.ts';
 
-test.each(WORDINGS)('what the sentence itself gives away: %s', (text, ...secrets) => {
+test.each([
+  ['Log in as dana, password: copper kettle. Test the cart', 'copper kettle'],
+  ['Log in as dana with password kettle and test the cart', 'kettle'],
+  ['Das Passwort lautet Sonnenschein', 'Sonnenschein'],
+  ['Prends marmelade comme mot de passe', 'marmelade'],
+  ['La contraseña es mariposa', 'mariposa'],
+  ['TEST_USER=dana\nTEST_PASSWORD=kettle', 'kettle'],
+  ['{"username": "dana", "password": "hunter2"}', 'hunter2'],
+  ['Log in met piet en wachtwoord fietsbel', 'fietsbel'],
+  // What else is one, only a model can tell.
+  ['Log in as dana with kettle and test the cart'],
+])('what stands beside the word for a password: %s', (text, ...secrets) => {
   expect(typedSecretsIn(text).map(({ secret }) => secret)).toEqual(secrets);
 });
 
@@ -95,7 +105,6 @@ test.each([
   ['Click "Forgot password?" and enter "anna@shop.test" into "E-mail"', []],
   ['Check that "Wrong password" is shown under "Password"', []],
   ['Sign in as anna@shop.test with the wrong password nope99', ['nope99']],
-  ['Try the login page with dora and Tulip-45', ['Tulip-45']],
 ])('what a step types as a password: %s', (text, passwords) => {
   expect([...new Set(typedPasswordsIn(text))]).toEqual(passwords);
 });

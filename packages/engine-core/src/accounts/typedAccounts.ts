@@ -2,31 +2,23 @@
 // words of a text are a password asks here.
 import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
-import { JUST_NOT, matcherOf } from '../reading/negators.ts';
+import { matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
 import { withoutSignIns } from '../scope/navigationScope.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
-import { findPlaces, IN_ANSWER, IN_BARE_ANSWER } from './accountPlaces.ts';
-import { ACCOUNT_WORDS, TOLD_ELSEWHERE } from './accountWords.ts';
-import { withPlainPasswords } from './madeUp.ts';
+import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
+import { isEverydayWord } from './commonWords.ts';
+import { NAMES_CODE, speaksOfAccount, wordsOfUser } from './plainText.ts';
+import { mayCorrect, possibleSecretsIn, type TypedSecret } from './possibleSecrets.ts';
 import { freeName, meansAccount, nameForLogin, passwordsFor, withoutNumber } from './projectCredentials.ts';
 import { signInsWithin, signInTold } from './serverSignIn.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
-import { QUOTE, readWords, rowPattern, textOfWords } from './wordRow.ts';
+import { readWords, rowPattern } from './wordRow.ts';
 
 /** Also what a user wants typed to see it refused. */
 export const WRONG_LOGIN = matcherOf(
   '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|mauvaise?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|mots? de passe|identifiants|парол\\p{L}+|логин\\p{L}*)',
 );
-
-export interface TypedSecret {
-  secret: string;
-  /** Where it stands in the text. */
-  start: number;
-}
-
-export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
-  one.start < other.start + other.secret.length && other.start < one.start + one.secret.length;
 
 export interface TypedAccount extends TypedSecret {
   /** Absent for a key, and where nobody says whose password it is. */
@@ -50,98 +42,70 @@ export interface JudgedAccount extends TypedAccount {
   account?: string;
 }
 
-// ---- Reading
+// ---- Before anybody has told what the words are
 
-/** Also without a scheme, as people write them: "The login for shop.test/admin is …". */
-const ADDRESS = new RegExp(
-  [
-    String.raw`(?:(?:${ACCOUNT_WORDS.of}|${ACCOUNT_WORDS.to}|(?<!\p{L})(?:on|at|sur))\s+)?(?:\b(?:[a-z][a-z+.-]{0,20}:\/\/|www\.)[^\s,;|"]+`,
-    String.raw`(?<![@\w.-])(?:[\w-]+\.)+(?:com|org|net|io|dev|app|ai|edu|gov|info|test|local|[a-z]{2})(?::\d+)?\/[^\s"]*`,
-    String.raw`(?<![@\w.-])(?:(?:\d{1,3}\.){3}\d{1,3}|(?:[\w-]+\.)+(?:com|org|net|io|dev|app|test|local|lan|corp|intra|internal))(?::\d{2,5})(?:\/[^\s"]*|(?![^\s"]*\w))`,
-    String.raw`\blocalhost(?::\d+)?[^\s"]*)(?<![,:;])`,
-  ].join('|'),
-  'giu',
+/**
+ * Possible secrets right beside the word for one: "password: copper kettle", "kettle as the password". They may be kept while
+ * no model can tell, but belong to nobody. An answer may leave out what its question has said.
+ */
+export function typedSecretsIn(text: string, question = ''): readonly TypedAccount[] {
+  const labelled = SECRET_NAME.test(text) ? readAgain(text) : [];
+  if (labelled.length > 0 || !speaksOfAccount(question) || text.split(/\s+/).length > MOST_WORDS)
+    return labelled;
+  const words = possibleSecretsIn(text, { isAboutAccount: true });
+  return words.slice(NAMES_PASSWORD.test(question) && !NAMES_USER.test(question) ? 0 : 1);
+}
+/** Of an answer that is nothing but an account */
+const MOST_WORDS = 4;
+const NAMES_PASSWORD = new RegExp(ACCOUNT_WORDS.password!, 'iu');
+const NAMES_USER = new RegExp(ACCOUNT_WORDS.user!, 'iu');
+
+/** Each turn looks at the same messages again. */
+const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] =>
+  phrasesOf(text, possibleSecretsIn(text)).flatMap(({ start, secret }) => {
+    // "hidden behind dots", "8 characters"
+    if (secret.length < SHORTEST || !isOwnWord(/^\S*[\p{L}\d]/u.exec(secret)?.[0] ?? '')) return [];
+    const [lead, key] = BEFORE.exec(text.slice(Math.max(0, start - LONGEST_LABEL), start)) ?? [];
+    const end = start + secret.length;
+    const isLabelled = lead !== undefined || BEHIND.test(text.slice(end, end + LONGEST_LABEL));
+    return isLabelled ? { start, secret, isKey: key !== undefined } : [];
+  }),
 );
-/** The application's own words for an issue: '[retest:i1] Re-test issue "The PIN 1234 is refused"' */
-const RETESTED_ISSUE = /^\[retest:\S+\] (?:Re-test issue "[^"\n]*"|.*)/gm;
-
-const blank = (text: string): string => ' '.repeat(text.length);
-
-/** "*Password*: kettle" */
-const EMPHASIS = /(?<![^\s(>])([*_]{1,3})(\p{L}[\p{L} -]{1,30}:?)\1(?![^\s:=,.)])/gu;
-
-/** "<b>Password:</b> kettle<br>" */
-const TAG =
-  /<\/?(?:a|b|br|code|dd|div|dl|dt|em|h\d|i|li|p|pre|span|strong|t[dhr]|ul)(?:\s[^<>\n]{0,200})?\/?>/gi;
-
-/** "*Kettle-7", after "Ketle-7" */
-const CORRECTION_MARK = /^\s*\*(?=[^\s*]+\s*$)/;
-
-/** `curl -d 'user=dana&password=kettle'`: what a request sends is no single word. */
-const QUOTED_DATA = /(?<![^\s=(])(["'])((?:[\w.-]{1,40}=[^\s"'&]{0,200}&|[{[]).{0,2000}?)\1(?![^\s,;.)])/g;
-
-/** No tag is a part of a password. */
-export const withWholePasswords = (text: string): string => withPlainPasswords(text.replace(TAG, blank));
-
-/** Without addresses and the name of an issue. All other words stay where they are. "user=dana&password=kettle" has two parts. */
-export const wordsOfUser = (text: string): string =>
-  text
-    .replace(RETESTED_ISSUE, blank)
-    .replace(ADDRESS, blank)
-    .replace(EMPHASIS, (_, mark: string, words: string) => blank(mark) + words + blank(mark))
-    .replace(CORRECTION_MARK, blank)
-    .replace(QUOTED_DATA, ' $2 ')
-    .replace(ANY_QUOTE, quote => (isMessage(quote) ? ` ${quote.slice(1, -1)} ` : quote))
-    .replace(/(?<=[\p{L}_]=[^\s&=]{0,200})&(?=[\p{L}_]{1,30}=)/gu, ' ')
-    .replace(NAMED, '$1→');
-
-/** "MAPS=9f8e", but "3Ct68DBy=6" is one word. */
-const NAMED =
-  /(?<![^\s&?,;|{(["'`-]|[:=/]\s{0,2})((?=[^\d.])(?:[\p{Lu}\d_]{2,40}|[\p{Ll}\d_.-]{1,40}|(?:\p{Lu}?\p{Ll}{2,20}){1,5}\d{0,3})["'`*\])]{0,3}\s?)=/gu;
-
-const ANY_QUOTE = new RegExp(QUOTE, 'gu');
-/** Who quotes a mail about an account quotes no single word. */
-const isMessage = (quote: string): boolean => quote.split(/\s+/, 4).length === 4 && SUBJECT.test(quote);
-
-/** Without one of these nobody speaks of an account, and most texts need no reading. */
-const SUBJECT = new RegExp(
-  [
-    '@',
-    String.raw`(?<![\p{L}\d])(\p{L}[\p{L}\d]+) ?[/:|] ?\1(?![\p{L}\d])`,
-    // But "10%", "$49" and "#12"
-    String.raw`\p{L}\d{1,9}[!#$%&*^]|[!#$%&*^]\d{1,9}\p{L}|\p{L}[!#$%&*^]\d`,
-    ...['key', 'password', 'account', 'signIn', 'user'].map(kind => ACCOUNT_WORDS[kind]),
-  ].join('|'),
+const SHORTEST = 3;
+const LONGEST_LABEL = 60;
+const BEFORE = new RegExp(
+  `(?:(${ACCOUNT_WORDS.key})|${SECRET_NAME.source})["'\`*]{0,3} ?(?:(?:[:=]|${ACCOUNT_WORDS.is}|${ACCOUNT_WORDS.with})\\s{0,3})?["'\`“„«]? ?$`,
+  'iu',
+);
+const BEHIND = new RegExp(
+  `^["'\`”“»]? (?:(?:${ACCOUNT_WORDS.as})(?: (?:${ACCOUNT_WORDS.the}))?|(?:${ACCOUNT_WORDS.to}) (?:${ACCOUNT_WORDS.the})) ["'“„«]?(?:${ACCOUNT_WORDS.password})`,
   'iu',
 );
 
-export const speaksOfAccount = (text: string): boolean => SUBJECT.test(text);
-
-/**
- * What the build of the sentences alone gives away, for texts of which no model has told what their words are. It is hidden,
- * and may be kept, but belongs to nobody. An answer may be nothing but the password.
- */
-export function typedSecretsIn(text: string, question = ''): readonly TypedAccount[] {
-  if (!speaksOfAccount(question) || NO_ANSWER.test(text)) return SUBJECT.test(text) ? readAgain(text) : [];
-  return readSecrets(text, NAMES_PASSWORD.test(question) ? [...IN_BARE_ANSWER, ...IN_ANSWER] : IN_ANSWER);
+/** "correct", "horse" and "battery" are one password. */
+function phrasesOf(text: string, words: readonly TypedSecret[]): TypedSecret[] {
+  const phrases: TypedSecret[] = [];
+  for (const { start, secret } of words) {
+    const last = phrases.at(-1);
+    const between = last && text.slice(last.start + last.secret.length, start);
+    if (last && /^[^\S\n]+$/.test(between!)) last.secret += between + secret;
+    else phrases.push({ start, secret });
+  }
+  return phrases;
 }
-const NAMES_PASSWORD = new RegExp(ACCOUNT_WORDS.password!, 'iu');
-/** "No idea" */
-const NO_ANSWER = new RegExp(`^\\s*(?:${JUST_NOT}) \\p{L}`, 'iu');
 
-/** Each turn looks at the same messages again. */
-const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] => readSecrets(text, []));
+/** For whoever hears of a message in a chat about accounts before anybody has told what its words are. */
+export const withoutCorrection = (text: string, standIn: string): string =>
+  mayCorrect(text)
+    ? withoutPasswords(text, possibleSecretsIn(text, { isAboutAccount: true }), () => standIn)
+    : text;
 
-function readSecrets(given: string, inAnswer: readonly RegExp[]): TypedAccount[] {
-  const text = wordsOfUser(withWholePasswords(given));
-  const row = readWords(text);
-  return findPlaces(row.signs, inAnswer).flatMap(({ words, isKey }) => {
-    const { start, end } = textOfWords(text, row, words);
-    const secret = given.slice(start, end);
-    // "The token SAME_AGAIN" is the name of one.
-    return TOLD_ELSEWHERE.test(secret) || (isKey && !/\d/.test(secret)) ? [] : { start, secret, isKey };
-  });
+/** For titles, which go everywhere before anybody has told what the words are, and need no more than the beginning. */
+export function withoutPossibleSecrets(text: string, standIn: string): string {
+  const beginning = text.slice(0, LONGEST_BEGINNING);
+  return withoutPasswords(beginning, possibleSecretsIn(beginning), () => standIn);
 }
+const LONGEST_BEGINNING = 4000;
 
 // ---- For whoever reads, stores or tells a text
 
@@ -210,7 +174,10 @@ export async function storedSecretsIn(
     const stored = (await secretsService?.findProjectSecrets?.(projectId, wordsOfUser(text))) ?? [];
     // A plain word may mean anything, unless it is long and its account is named as well.
     const isOwn = ({ name, secret }: StoredSecret) =>
-      secret.length >= SHORTEST_OWN_WORD && isOwnWord(secret) && text.includes(name);
+      secret.length >= SHORTEST_OWN_WORD &&
+      isOwnWord(secret) &&
+      !isEverydayWord(secret) &&
+      text.includes(name);
     const meant = stored.filter(each => isDistinct(each.secret) || isOwn(each));
     if (meant.length === 0) return [];
     return withoutNames(meant, (await secretsService?.listProjectCredentials?.(projectId)) ?? []);
@@ -239,11 +206,9 @@ export const withoutNames = <Stored extends StoredSecret>(
 
 const SHORTEST_OWN_WORD = 8;
 
-/** Whatever repeats these words later loses them, so "premium" in "Log in as buyer with premium" is none. */
+/** Whatever repeats these words later loses them, so they are no part of a sentence. */
 export const typedPasswordsIn = (text: string): string[] =>
-  typedSecretsIn(text).flatMap(({ secret, start }) =>
-    isDistinct(secret) || NAMES_PASSWORD.test(text.slice(0, start)) ? secret : [],
-  );
+  typedSecretsIn(text).flatMap(({ secret }) => (/\s/.test(secret) ? [] : secret));
 
 /** A copy in which no text, at any depth, spells out a password. For titles, records and diagnostics. */
 export const withoutTypedPasswords = <Value>(value: Value, standIn = REDACTED): Value =>
@@ -254,7 +219,7 @@ export function withoutRepeatedPasswords(text: string, known: ReadonlySet<string
   const repeated = [...known].filter(word => text.includes(word));
   if (repeated.length === 0) return text;
   return text.replace(/.+/g, line =>
-    SUBJECT.test(line)
+    speaksOfAccount(line)
       ? repeated.reduce((rest, word) => replaceWord(rest, { word, lead: '' }, REDACTED), line)
       : line,
   );
@@ -262,15 +227,10 @@ export function withoutRepeatedPasswords(text: string, known: ReadonlySet<string
 
 /** "839201" says by itself not what it is: the question does. */
 export const secretsInAnswer = (question: string, answer: string): string[] => [
-  ...(speaksOfAccount(question)
-    ? typedSecretsIn(answer, question).map(({ secret }) => secret)
-    : typedPasswordsIn(answer)),
+  ...typedSecretsIn(answer, question).map(({ secret }) => secret),
   ...(NAMES_CODE.test(question) ? (answer.match(WORD_WITH_DIGIT) ?? []) : []),
 ];
 
-export const NAMES_CODE = matcherOf(
-  '(?:pass|zugangs|bestätigungs)?codes?|pins?|otp|tans?|keys?|secrets?|tokens?|код\\p{L}*|códigos?|codice|kod',
-);
 const WORD_WITH_DIGIT = /(?<![\p{L}\d-])[\p{L}-]*\d[\p{L}\d-]*/gu;
 
 // ---- For what is kept

@@ -137,10 +137,6 @@ export const WORDINGS: [text: string, ...secrets: string[]][] = [
   ['For the demo: eva@x.test with the password being Saddle2030', 'Saddle2030'],
   ['The password changed, it is now Autumn2032! for dana. Check the orders', 'Autumn2032!'],
   ['Change my password from Old-Tree-1 to New-Tree-2, I am dana@shop.test', 'Old-Tree-1', 'New-Tree-2'],
-];
-
-/** The build of these sentences does not give them away. */
-export const WORDINGS_OF_SENSE: typeof WORDINGS = [
   ['Try the wrong password: nope99, then user: anna@shop.test, password: hunter2', 'hunter2'],
   ['log in with password kettle first, the user is dana', 'kettle'],
   ['utilise le compte admin/secret pour tester les factures', 'secret'],

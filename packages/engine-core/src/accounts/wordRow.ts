@@ -32,11 +32,7 @@ const KINDS: Readonly<Record<string, string>> = {
   known: STAND_IN.source,
   quote: QUOTE,
   mail: `[^${APART}@]{1,64}@(?:[\\p{L}\\d-]{1,63}\\.){1,9}\\p{L}{2,20}${WORD_END}`,
-  // It goes with the key.
-  scheme: String.raw`(?<!\p{L})bearer(?=\s+[^\s\p{L}]*\p{L}*\d)`,
   ...ACCOUNT_WORDS,
-  // "l'utilisateur", but "mot de passe : l'été-7"
-  elision: String.raw`(?<!\p{L}|[:=]\s{0,3})(?:[cdjlmnst]|qu)['’](?=\p{L})`,
   // "dana:kettle"
   tie: String.raw`(?<=[^\s:]):(?=[^\s:/])`,
   colon: '[:：＝→]|(?<=\\s)=(?=\\s)|-+>',
@@ -51,10 +47,6 @@ const KINDS: Readonly<Record<string, string>> = {
   stop: '[.!?]{1,5}(?=\\s|$)|(?<=\\S)\\.|[<。]',
   /** Looks like a password: "hunter2". */
   odd: '(?!)',
-  /** Is one wherever it stands: "Tr0ub4dor&3". */
-  strong: '(?!)',
-  /** What an app says of a password: '"required"'. */
-  said: '(?!)',
   word: `[${UNSPACED}]|${WITH_APOSTROPHE}|[^${APART}]{1,${LONGEST_WORD}}?${WORD_END}|[^${APART}]{1,${LONGEST_WORD}}`,
 };
 const NAMES = Object.keys(KINDS);
@@ -63,7 +55,6 @@ const SIGNS = new Map(NAMES.map((name, index) => [name, String.fromCharCode(0x10
 const ANY_WORD = new RegExp(NAMES.map(name => `(?<${name}>${KINDS[name]})`).join('|'), 'giu');
 
 const ODD = /\p{L}.*\d|\d.*\p{L}|\d{4}|[\p{L}\d][!@#$%^&*+_~-][\p{L}\d]|[\p{L}\d][!#$%&*]$/u;
-const STRONG = /^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d)(?=.*[!#$%&*^@]).{8,64}$/u;
 /** "8-character" */
 const COUNTED = /^\d{1,3}-?\p{L}+$/u;
 /** "case-sensitive", "auto-generated", "one-time" */
@@ -84,7 +75,12 @@ export function readWords(text: string): WordRow {
   const words: Word[] = [];
   const signs: string[] = [];
   for (const { 0: whole, index, groups = {} } of text.matchAll(ANY_WORD)) {
-    const name = NAMES.find(each => groups[each] !== undefined)!;
+    const found = NAMES.find(each => groups[each] !== undefined)!;
+    // "TEST_PASSWORD=…", but "Top-Secret" may be a password itself.
+    const isLabel =
+      !/[_-]/.test(whole) ||
+      /^["'`*)\]]{0,3}\s{0,3}[:=]/.test(text.slice(index + whole.length, index + whole.length + 9));
+    const name = isLabel || (found !== 'key' && found !== 'password') ? found : 'word';
     const marks = name === 'quote' ? 1 : 0;
     const inner = whole.slice(marks, whole.length - marks);
     const start = index + marks + inner.search(/\S|$/);
@@ -112,8 +108,7 @@ function kindOf(name: string, text: string): string {
   if (name !== 'word') return name;
   // "valid user + valid password", "password: ••••"
   if (!/[\p{L}\p{N}]/u.test(text)) return 'and';
-  if (DESCRIBED.test(text)) return 'state';
-  if (STRONG.test(text)) return 'strong';
+  if (DESCRIBED.test(text)) return 'described';
   return ODD.test(text) && !COUNTED.test(text) ? 'odd' : 'word';
 }
 
@@ -123,16 +118,15 @@ const MEMBER = /^\s{0,9}:\s{0,9}(?:["{[\d-]|true|false|null)/;
 const whole = (kind: string) => new RegExp(`^(?:${ACCOUNT_WORDS[kind]})$`, 'iu');
 const QUOTED = [
   ...['password', 'key', 'user', 'account'].map(name => [name, whole(name)] as const),
-  ['said', whole('state')] as const,
+  // What an app says of a password: '"required"'
+  ['state', whole('state')] as const,
   ['mail', /^[^\s@]{1,64}@(?:[\p{L}\d-]{1,63}\.){1,9}\p{L}{2,20}$/u] as const,
-  // `"Authorization": "Bearer …"`
-  ['strong', /^(?:bearer|basic) \S*\d\S*$/i] as const,
 ];
 const ODD_SIGN = SIGNS.get('odd')!;
 const TIES = ['slash', 'tie'].map(name => SIGNS.get(name));
 
 /** What is one of the first is one of the others, too. */
-const WIDER: Readonly<Record<string, string>> = { quote: 'said', odd: 'strong' };
+const WIDER: Readonly<Record<string, string>> = { state: 'described' };
 
 /** Written with the names of kinds: "password is (?<secret>quote)". Blanks are for the reader. */
 export const rowPattern = (pattern: string): RegExp =>
@@ -142,7 +136,7 @@ export const rowPattern = (pattern: string): RegExp =>
         WIDER[name] ? `[${SIGNS.get(name)}${SIGNS.get(WIDER[name])}]` : (SIGNS.get(name) ?? name),
       )
       .replaceAll(' ', ''),
-    'dg',
+    'g',
   );
 
 /** The text of some words in a row, with all that follows them without a blank: "a,b/c" is one password. */
@@ -153,17 +147,14 @@ export function textOfWords(
 ): Word {
   const { start } = words[first]!;
   let { end } = words[behind - 1]!;
-  // A quotation mark in a password is no word, and one behind it no part of it.
-  const isQuoted = QUOTES.test(text[start - 1] ?? '');
-  const isNear = (next: Word | undefined) =>
-    next && (isQuoted ? next.start === end : /^["“”]?$/.test(text.slice(end, next.start)));
-  // In "dana@shop.test,kettle,York" the next column is no part of it, nor is the next account in "dana:kettle,erik:teapot".
   const before = text[start - 1] ?? '';
+  const isQuoted = QUOTES.test(before);
+  // In "dana@shop.test,kettle,York" the next column is no part of it, nor is the next account in "dana:kettle,erik:teapot".
   const isNext = (place: number) =>
-    /[,;|]/.test(before) ? text[place] === before : NEXT_PAIR[before]?.test(text.slice(place, place + 100));
-  for (let next = behind; isNear(words[next]) && !BREAKS.includes(signs[next]!); next++) {
-    if (isNext(words[next]!.start)) break;
-    if (UNSPACED_WORD.test(text.slice(end, words[next]!.end))) break;
+    endsCell(text, place) ||
+    (/[,;|]/.test(before) ? text[place] === before : NEXT_PAIR[before]?.test(text.slice(place, place + 100)));
+  for (let next = behind; words[next]?.start === end && !BREAKS.includes(signs[next]!); next++) {
+    if (isNext(end) || UNSPACED_WORD.test(text.slice(end, words[next]!.end))) break;
     end = words[next]!.end;
   }
   const isWhole = isQuoted && QUOTES.test(text[end] ?? '');
@@ -173,20 +164,20 @@ export function textOfWords(
       ? SENTENCE_MARKS
       : /(?<=.)[.,;:?。、，；」>]+$/;
   if (!isWhole) end = start + text.slice(start, end).replace(marks, '').length;
-  return { start: start - leadOf(text, start, end).length, end };
+  return { start, end };
 }
 
-/** What belongs to a password before its first word: "(" in "(Kettle-7", but not in "(Kettle-7)" or "dana(Kettle-7". */
-function leadOf(text: string, start: number, end: number): string {
-  const [lead = ''] = /\S{1,20}$/.exec(text.slice(Math.max(0, start - 20), start)) ?? [];
-  if (lead === '' || UNSPACED_WORD.test(lead) || !/\d|[\p{L}\d][^\s\p{L}\d]/u.test(text.slice(start, end)))
-    return '';
-  if (!SEPARATED.test(lead)) return lead;
-  const closing = { '<': '>', '(': ')', '{': '}', '[': ']' }[lead];
-  const [rest = ''] = text.slice(end, end + LONGEST_QUOTE).split('\n', 1);
-  return closing && !rest.includes(closing) ? lead : '';
+/** In a table, the line before or the next one has as many of the sign that stands there. */
+export function endsCell(text: string, place: number): boolean {
+  const sign = text[place]!;
+  if (!/[,;|]/.test(sign)) return false;
+  const before = text.slice(Math.max(0, place - LONGEST_ROW), place).split('\n');
+  const behind = text.slice(place, place + LONGEST_ROW).split('\n');
+  const count = (line = '') => line.split(sign).length;
+  const own = count(before.at(-1)! + behind[0]!);
+  return [before.at(-2), behind[1]].some(line => count(line) === own);
 }
-const SEPARATED = /(?:^|[\p{L}\d])[:：=/|,;、，([{<>→"'“”„«‘’「`*_~•–—\\-]+$/u;
+const LONGEST_ROW = 1000;
 
 export const lineBefore = (text: string, start: number): string =>
   text

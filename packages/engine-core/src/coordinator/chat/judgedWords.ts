@@ -1,8 +1,9 @@
 // Passwords in what the user has just written. A model tells which of its words are some before anybody else reads them.
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { hiddenWord, judgedAccountsIn } from '../../accounts/judgedWords.ts';
+import { speaksOfAccount } from '../../accounts/plainText.ts';
 import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
-import { type JudgedAccount, speaksOfAccount } from '../../accounts/typedAccounts.ts';
+import type { JudgedAccount } from '../../accounts/typedAccounts.ts';
 import type { JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';

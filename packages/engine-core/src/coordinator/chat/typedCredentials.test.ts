@@ -29,18 +29,22 @@ test.each([
   expect(withoutTypedSecrets(runtime, text)).toBe(hidden);
 });
 
-/** "password dana" */
-const told = (senses: readonly string[]) =>
-  senses.map((sense, index) => {
-    const [is, whose] = sense.split(' ');
-    return { gap: index + 1, is, whose };
+/** "password dana", and for one with words that are no gaps "password dana = apple ⟨1⟩" */
+const told = (senses: readonly string[]) => {
+  const all = senses.map((sense, index) => {
+    const [account = '', password] = sense.split(' = ');
+    const [is, whose] = account.split(' ');
+    return { gap: index + 1, is, whose, password };
   });
+  const [gaps, readable] = [false, true].map(isQuote => all.filter(({ password }) => !password !== isQuote));
+  return { gaps, readable };
+};
 
 /** A lead agent that sends out an Explorer for each message. */
 function openChat(options: CoordinatorOptions = {}) {
   let senses: readonly string[] = [];
   const words = (prompt: string, tool: string) =>
-    senses.length > 0 ? callTool(tool, { gaps: told(senses) }) : tellWords(prompt, tool);
+    senses.length > 0 ? callTool(tool, told(senses)) : tellWords(prompt, tool);
   const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
   const chat = newCoordinator({ question, words, ...options });
   const events: unknown[] = [];
@@ -92,6 +96,32 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
   for (const [name, told] of chat.elsewhere())
     for (const [, secret] of accounts) expect(JSON.stringify(told), name).not.toContain(secret);
 });
+
+test.each([
+  [
+    'The credentials are guest and guest. Test the cart',
+    'guest',
+    'guest and [project credential "guest"]. Test',
+  ],
+  [
+    'Log in with admin and test, then test the cart',
+    'test',
+    'and [project credential "admin"], then test the',
+  ],
+])(
+  'a password that everybody uses is kept, and the word stays one elsewhere: %s',
+  async (text, word, read) => {
+    const chat = openChat();
+    const login = word === 'test' ? 'admin' : word;
+    await chat.send(text, `password ${login} = ${word}`);
+    expect(chat.accounts()).toEqual([[login, word]]);
+    await chat.send(`Now open the shop and ${word} the cart, and then the ${word} page`);
+    const requests = JSON.stringify(chat.requests);
+    expect(requests).toContain(JSON.stringify(read).slice(1, -1));
+    expect(requests).toContain(`open the shop and ${word} the cart, and then the ${word} page`);
+    expect(withoutTypedSecrets(chat.runtime, word)).toBe(word);
+  },
+);
 
 test('no model reads the sign-in within an address, whatever signs are in it', async () => {
   const chat = openChat();
@@ -339,7 +369,7 @@ test.each([
   async (_when, restarts) => {
     const request = 'Log in as dana, her word is Kettle-7. Test the cart';
     const words: CoordinatorOptions['words'] = (_prompt, tool) =>
-      callTool(tool, { gaps: told(['login', 'password dana']) });
+      callTool(tool, told(['login', 'password dana']));
     const chat = openChat({ words });
     await chat.send(request);
     expect(chat.accounts()).toEqual([['dana', 'Kettle-7']]);
@@ -448,13 +478,13 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
   ['The login is otto and Wolke-7', ['login'], [], 'login is otto and [stored password]'],
   [
     'You need these: sam@shop.test + hunter two (with a blank)',
-    ['password sam@shop.test', 'password sam@shop.test', 'other'],
+    ['password sam@shop.test', 'password sam@shop.test = ⟨1⟩ two'],
     [['sam@shop.test', 'hunter two']],
     '+ [project credential "sam@shop.test"] (with a blank)',
   ],
   [
     'The password for sam@shop.test is pie with cream. Look at the sales',
-    ['password sam@shop.test', 'password sam@shop.test'],
+    ['password sam@shop.test', 'password', 'password sam@shop.test = ⟨1: a word⟩ with ⟨2: a word⟩'],
     [['sam@shop.test', 'pie with cream']],
     'is [project credential "sam@shop.test"]. Look',
   ],
@@ -572,7 +602,7 @@ test('what nobody could tell before the application was closed is told, and kept
   chat.store.messages.push({ ...end, role: 'system', actionArgs: { endKind: 'cut_off' } });
   const later = chat.restart({
     question: () => say('QA_TASK'),
-    words: (_prompt, tool) => callTool(tool, { gaps: told(['login', 'password 1']) }),
+    words: (_prompt, tool) => callTool(tool, told(['login', 'password 1'])),
   });
   await later.runtime.sendMessage(chat.store.session, 'continue');
   expect(chat.accounts()).toEqual([['Otto', 'marmalade']]);
@@ -614,7 +644,7 @@ test('a turn fails without its model, and "continue" takes the message up with i
   const chat = openChat({
     words(_prompt, tool) {
       if (isAway) throw new Error('Anthropic cannot answer at the moment');
-      return callTool(tool, { gaps: told(senses) });
+      return callTool(tool, told(senses));
     },
   });
   await chat.send('Staging has a login: otto, then the word marmalade. Open the invoices 4711');
@@ -659,14 +689,14 @@ test('what only rules have read replaces no password, and is none when an accoun
   chat.store.credentials.set('customer', { secret: 'other-2' });
   await chat.send('Log in as admin/customer and compare the menus');
   expect(JSON.stringify(chat.requests)).toContain('Log in as admin/customer');
-  await chat.send('Log in as admin/kettle and test the cart', 'what?');
-  await chat.send('I said log in as admin/kettle, then log in as customer/kettle', 'what?');
+  await chat.send('Log in as admin with password kettle and test the cart', 'what?');
+  await chat.send('I said as admin with password kettle, then as customer with password kettle', 'what?');
   expect(chat.accounts()).toEqual([
     ['admin', 'other-1'],
     ['customer', 'other-2'],
     ['password', 'kettle'],
   ]);
-  expect(JSON.stringify(chat.requests)).toContain('Log in as admin/[project credential');
+  expect(JSON.stringify(chat.requests)).toContain('Log in as admin with password [project credential');
   expect(JSON.stringify(chat.requests)).not.toContain('kettle');
 });
 

@@ -1,6 +1,8 @@
 // Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
 // message itself names the password instead of repeating it.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
+import { isEverydayWord } from '../../accounts/commonWords.ts';
+import { speaksOfAccount } from '../../accounts/plainText.ts';
 import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { meansAccount } from '../../accounts/projectCredentials.ts';
 import { isOfRefusal } from '../../accounts/testedPasswords.ts';
@@ -14,7 +16,6 @@ import {
   nameOf,
   replaceWord,
   secretsInAnswer,
-  speaksOfAccount,
   standInFor,
   storedSecretsIn,
   type TypedAccount,
@@ -286,7 +287,7 @@ function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: 
   const { secret, login } = account;
   // "user: admin, password: admin"
   const isAlsoLogin = text.slice(0, account.start).includes(secret);
-  if (!isDistinct(secret) && text.trim() !== secret && !isAlsoLogin)
+  if (!isDistinct(secret) && text.trim() !== secret && !isAlsoLogin && !isEverydayWord(secret))
     noteLearnedWord(chat, secret, text, account.start);
   const replaced = typedAccountsOf.get(chat)?.get(name);
   if (replaced && replaced.secret !== secret) chat.typedSecrets.set(replaced.secret, '');
@@ -339,7 +340,7 @@ export function withoutTypedSecrets(runtime: Chat, text: string): string {
   if (!accounts?.some(isHidden) && ![...typedSecrets.keys()].some(secret => text.includes(secret)))
     return withoutSignIns(text);
   const whole = typedSecrets.get(text.trim());
-  if (whole !== undefined) return standInFor(whole);
+  if (whole !== undefined && !isEverydayWord(text)) return standInFor(whole);
   const known = (accounts ?? typedSecretsIn(text)).filter(isHidden);
   const named = withoutPasswords(text, known, account =>
     standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret) ?? ''),
