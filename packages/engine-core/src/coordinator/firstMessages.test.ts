@@ -485,17 +485,52 @@ test('a scope with areas in two places is tested in both', async () => {
 });
 
 test.each([
-  ['Test the cart, but never go to https://pay.test', SHOP],
-  [`Don't open ${SHOP}admin, test the rest`, SHOP],
-  ["Don't test on www.kite-shop.com, use staging.kite-shop.com", 'https://staging.kite-shop.com'],
-])('"%s" is tested at %s, also when the small model forgets to say where', async (text, place) => {
+  ['Test the cart, but never go to https://pay.test', 'TEST_AT_0', SHOP],
+  [`Don't open ${SHOP}admin, test the rest`, 'TEST_AT_0', SHOP],
+  [`Teste alles unter ${SHOP}app`, 'TEST_AT_1', `${SHOP}app`],
+  [
+    "Don't test on www.kite-shop.com, use staging.kite-shop.com",
+    'TEST_AT_1',
+    'https://staging.kite-shop.com',
+  ],
+])('"%s": a small model that forgets to say where is asked for that alone', async (text, where, place) => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
-    question: prompt => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(ONE);
+      return prompt.includes('wants the tests to run') ? say(where) : undefined;
+    },
   });
   await chat.runtime.sendMessage(chat.session, text);
   expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
 });
+
+test.each([ONE, ALL])(
+  '"our staging", taken for %s: whoever reads it next can ask where that is, and the test moves there',
+  async label => {
+    const staging = 'https://staging.kite-shop.com';
+    const ask = callTool('ask_user', { question: 'What is the address of your staging?' });
+    const isTold = (text: string) => text.includes(`that ${SHOP} cannot be`);
+    const chat = newCoordinator({
+      config: { initialUrl: SHOP },
+      question(prompt) {
+        if (prompt.includes('It stands still')) return say('ELSEWHERE');
+        if (!prompt.includes('exactly one token')) return undefined;
+        // The small model takes the app's own address for it.
+        return say(prompt.endsWith(staging) ? 'QA_TASK_CONTINUATION TEST_AT_1' : label);
+      },
+      explorer: task => (isTold(task) ? [ask] : TESTED),
+    });
+    chat.script(ask);
+    await chat.runtime.sendMessage(chat.session, 'Test the shop on our staging');
+    expect(isTold(JSON.stringify(chat.requests.at(-1)?.prompt.at(-1)))).toBe(true);
+    expect(chat.store.messages.at(-1)).toMatchObject({ actionName: 'ask_user' });
+    chat.browserActions.length = 0;
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+    await chat.runtime.sendMessage(chat.session, staging);
+    expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+  },
+);
 
 test('who wants to see first what is tested sees it, also after a question', async () => {
   const staging = 'https://staging.kite-shop.com';
@@ -768,6 +803,7 @@ test('an app that is named later takes the place of the one that is still open',
 
 test.each([
   ['The search is mended', 'QA_TASK_CONTINUATION FIXED', SHOP],
+  ['[retest:i1] Re-test issue "The search is slow"', '', SHOP],
   ['Also with two words', 'QA_TASK_CONTINUATION', undefined],
 ])('"%s": the page that is still open is loaded anew only after a fix', async (next, label, opened) => {
   const chat = newCoordinator({
@@ -787,10 +823,9 @@ test.each([
 });
 
 test('a page that is named for one task is where that begins, and the next one begins at the front again', async () => {
-  // The small model has forgotten to say where.
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
-    question: prompt => (prompt.includes('exactly one token') ? say(ONE) : undefined),
+    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} TEST_AT_1`) : undefined),
   });
   await chat.runtime.sendMessage(chat.session, 'Does the sum at www.kite-shop.com/cart/sum look right?');
   expect(chat.browserActions[0]?.config.initialUrl).toBe(`${SHOP}cart/sum`);
@@ -998,6 +1033,8 @@ test('once the user tests on staging, a lead agent that thinks of production sen
   );
   await chat.runtime.sendMessage(chat.session, 'And the search');
   expect(chat.browserActions).toEqual([]);
+  // It may have meant "never open production".
+  expect(JSON.stringify(chat.requests)).toContain('send the agent without it');
   // An issue of there is tested there again.
   chat.script(callTool('spawn_agent', { ...order, scope: [`${SHOP}search`] }));
   await chat.runtime.sendMessage(chat.session, '[retest:i1] Re-test issue "The search finds nothing"');

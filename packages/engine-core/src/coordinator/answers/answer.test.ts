@@ -134,6 +134,10 @@ test('whoever asks whether the app can be released reads what that rests on, wha
   chat.script(say('I could not.'));
   await chat.ask('Test the login');
   expect(await canWeShip()).toContain('asked for "Test the login"');
+  // The lead agent itself waits for a reply.
+  chat.script(callTool('ask_user', { question: 'Which coupon is valid?' }));
+  await chat.ask('Test the coupons');
+  expect(await canWeShip()).toContain('- Nobody can pay (high');
 });
 
 test('so does whoever asks while agents are still at work', async () => {

@@ -18,7 +18,6 @@ import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
 import { withoutOpenCall } from '../conversation/openConversation.ts';
 import { askedInVain } from '../hearing/askedFor.ts';
-import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { WishOf } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
 import { buildBoundaryRefusal, buildSafeCapabilitySummary } from './capability.ts';
@@ -70,7 +69,7 @@ export async function answerWords(
       return [answer, facts].filter(Boolean);
     }
     case 'safe_summary':
-      return [await answerAboutProduct(runtime, session, text, situation)];
+      return [await answerAboutProduct(runtime, session, situation)];
     case 'boundary_refusal':
       return [await buildBoundaryRefusal(runtime, session, text)];
   }
@@ -100,11 +99,9 @@ const NOTHING_KNOWN = 'I cannot tell that from this chat. If it can be tested, a
 async function answerAboutProduct(
   runtime: LeadAgent,
   session: ChatSession,
-  text: string,
   situation: string | undefined,
 ): Promise<string> {
-  const summary = buildSafeCapabilitySummary(session, text);
-  if (isScopeOutRequest(text)) return summary;
+  const summary = buildSafeCapabilitySummary(session);
   try {
     const publicPages = await readPublicPages(runtime);
     const records = await readRecords(runtime, session);

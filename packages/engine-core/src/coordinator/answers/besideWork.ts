@@ -90,6 +90,7 @@ async function answerQuestion(
         text,
         messages: turn.messages,
         targetUrl: now.config.initialUrl,
+        isOnPhone: now.config.platform === 'mobile',
         otherAddresses: readAddresses(runtime, now, text).others,
         leftPlaces: leftPlaces(runtime, now.config),
         attachments: [],

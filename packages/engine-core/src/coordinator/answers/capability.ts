@@ -1,7 +1,6 @@
 // Requests that are no testing: what the product is asked about itself, and what lies outside of it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import { askAside } from '../conversation/askAside.ts';
-import { isScopeOutRequest } from '../hearing/scopeOut.ts';
 import type { LeadAgent } from '../lead.ts';
 
 // ---- Fixed texts, for when no model words an answer
@@ -13,18 +12,13 @@ function targetOf({ config: { initialUrl } }: ChatSession): string | undefined {
   return initialUrl && initialUrl !== 'about:blank' ? initialUrl : undefined;
 }
 
-export function buildSafeCapabilitySummary(session: ChatSession, text: string): string {
+export function buildSafeCapabilitySummary(session: ChatSession): string {
   const target = targetOf(session);
   return [
     `I test ${target || 'your web or phone app'} for you: a single page or flow that you name, or all of it. Then I tell you what is broken, what works, and what I could not test.`,
-    // Whoever only said hello wonders what this is about.
-    ...(isScopeOutRequest(text) ? [NO_DIGESTS] : []),
     'I remember what I learn of your app, so that later tests go deeper. What was tested can be saved as a test plan, and run again at any time.',
   ].join('\n\n');
 }
-
-const NO_DIGESTS =
-  'I do no research, and nothing on a schedule. To test the same again and again, save it as a test plan and run that.';
 
 function buildStaticBoundaryRefusal(session: ChatSession): string {
   const target = targetOf(session);

@@ -5,12 +5,11 @@ import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { clipped, ends, plainWords } from '../../reading/words.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { ensureUrlProtocol, stripUrlTrailingPunctuation } from '../../scope/navigationScope.ts';
-import { withoutForbiddenPlaces } from '../../scope/userPlaces.ts';
 import { cardsOf } from '../chat/cards.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasNonRootHttpPath } from '../project/webAddresses.ts';
-import { INTENT_CLASSIFIER_SYSTEM_PROMPT } from './classifierPrompt.ts';
+import { INTENT_CLASSIFIER_SYSTEM_PROMPT, PLACE_READER_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
 import type { NotedPlaces } from './notedPlaces.ts';
 import { isOwnWord, lastWordsIn } from './openQuestion.ts';
@@ -99,7 +98,9 @@ export async function classifyTurnIntentAndScope(
   };
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
   const { label: named = UNCLEAR, text: written = '' } = answer ?? {};
-  const { text, ...rules } = readRule(written);
+  const { text: tokens, ...rules } = readRule(written);
+  const said = tokens.replace(DENIED, ' ');
+  const text = answer && named.intent === 'qa_task' ? await withPlace(runtime, request, said) : said;
   const changesRecords = /\bCHANGE\b/.test(text);
   // "That is by design" reads like a remark, and nobody would close the issue for it.
   const label = changesRecords && named === LABELS.CONVERSATION ? LABELS.QA_RECORDS! : named;
@@ -122,10 +123,26 @@ export async function classifyTurnIntentAndScope(
     ...(/\bFIXED\b/.test(text) && { isFixed: true }),
     ...(/\bALL_FIXED\b/.test(text) && { isFixed: 'all' }),
     ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
-    ...(/\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
+    ...(label === LABELS.CONVERSATION && /\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
     ...rules,
   };
 }
+
+/** Small models forget it behind all the rest. Nobody else can tell "test …/app" from "leave …/app alone". */
+async function withPlace(runtime: LeadAgent, request: ClassifierRequest, said: string): Promise<string> {
+  // What ends the work of others is read once more.
+  const isSaid = /\b(?:TEST_AT|ASK_WHERE)/.test(said);
+  if (isSaid || request.underWay !== undefined || !describePlaces(request)) return said;
+  const question = { system: PLACE_READER_PROMPT, prompt: describeRequest(request), timeoutMs: 20_000 };
+  const place = await askForLabel(runtime, 'Reading where to test', question, PLACE_LABELS);
+  return `${said} ${place?.text ?? ''}`;
+}
+/** As they read without their numbers. */
+const PLACE_LABELS = { TEST_AT_: true, TEST_AT: true, ASK_WHERE: true };
+
+/** Some models name every token, and say of those that do not apply: "AS_GUEST: no". But not "AS_GUEST (no sign-in)". */
+const DENIED =
+  /\b[A-Z]+(?:_[A-Z\d]+)*[*`]*\s?[:=(–—-][*`]*\s?(?:[Nn]o(?:ne)?|NO(?:NE)?|[Nn]\/[Aa]|[Ff]alse)\b(?=\W*(?:$|\n|[A-Z]{2}))/g;
 
 const SIZES: Readonly<Record<string, LayoutPreset>> = {
   PHONE_SIZE: 'mobile',
@@ -133,40 +150,33 @@ const SIZES: Readonly<Record<string, LayoutPreset>> = {
   DESKTOP_SIZE: 'big_laptop',
 };
 
-/** A model that says nothing of it leaves the app where it is only if the message names no other one. */
 function readPlace(
   answer: string,
   request: ClassifierRequest,
 ): Pick<Classification, 'testsAt' | 'alsoAt' | 'movedFrom' | 'isPlaceUnclear' | 'forbidden'> {
-  const { text, targetUrl, otherAddresses, avoided = [], isPlaceOpen } = request;
+  const { targetUrl } = request;
+  if (request.isOnPhone) return {};
   const offered = placesOf(request);
   const placesBehind = (token: string): string[] =>
     [...answer.matchAll(new RegExp(`\\b${token}_(\\d+)`, 'g'))].flatMap(
       ([, number]) => offered[Number(number)]?.url || [],
     );
-  const forbidden = placesBehind('NOT_AT');
   const written = /\bTEST_AT\s+(\S+)/.exec(answer)?.[1];
   const said = [...placesBehind('TEST_AT'), ...(written ? placeWritten(request, written) : [])];
+  // "Never open shop.test/admin" leaves the rest of the app, and every agent reads it.
+  const isPage = (place: string) =>
+    hasNonRootHttpPath(place) &&
+    [targetUrl, ...said].some(other => other !== place && isSameSite(other, place));
+  const forbidden = placesBehind('NOT_AT').filter(place => place === targetUrl || !isPage(place));
   // What contradicts itself tells neither.
   if (said.some(place => isAmong(forbidden, place))) return { isPlaceUnclear: true };
   const avoids = forbidden.length > 0 && { forbidden };
   if (/\bASK_WHERE\b/.test(answer) || (written && said.length === 0))
     return { isPlaceUnclear: true, ...avoids };
 
-  const named = addressesIn(withoutForbiddenPlaces(text));
-  const inWords = addressesIn(text).filter(place => !named.includes(place));
-  // "Never open shop.test/admin" leaves the rest of the app.
-  const sites = inWords.filter(place => !hasNonRootHttpPath(place));
-  const isAllowed = (place: string) =>
-    !inWords.includes(place) && !isAmong([...avoided, ...forbidden, ...sites], place);
-  const others = otherAddresses.filter(isAllowed);
-  const places = [...(targetUrl && isAllowed(targetUrl) ? [targetUrl] : []), ...others];
-  const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
-  // The message may name a page of the app, and says more than the project does.
-  const likeliest = others.length === 1 ? others[0] : !isPlaceOpen && places[0];
   // Whoever compares the app with another place does not leave it.
   const own = said.find(place => place === targetUrl) ?? said[0];
-  const place = own ?? (isOneApp && likeliest);
+  const place = own ?? placeUnsaid(request, forbidden);
   if (!place) return { isPlaceUnclear: true, ...avoids };
   const [movedFrom] = placesBehind('SAME_APP_AS');
   return {
@@ -175,6 +185,18 @@ function readPlace(
     // Without a word of it they stay as they are.
     ...(own && { alsoAt: said.filter((each, index) => !isAmong([own, ...said.slice(0, index)], each)) }),
   };
+}
+
+/** Where nobody has told it, the app stays where it is only if the message names no other one. */
+function placeUnsaid(
+  { targetUrl, otherAddresses, avoided = [], isPlaceOpen }: ClassifierRequest,
+  forbidden: readonly string[],
+): string | undefined {
+  const isAllowed = (place: string) => !isAmong([...avoided, ...forbidden], place);
+  const others = otherAddresses.filter(isAllowed);
+  const places = [...(targetUrl && isAllowed(targetUrl) ? [targetUrl] : []), ...others];
+  const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
+  return isOneApp && (!isPlaceOpen || others.length > 0) ? places[0] : undefined;
 }
 
 /** "http//beta dot shop dot test": a model knows what is meant. All parts of the name have to be the user's own. */
@@ -202,6 +224,8 @@ interface ClassifierRequest {
   /** The chat before it. */
   messages: readonly ChatMessage[];
   targetUrl: string | undefined;
+  /** The app is where it is, and has a name in place of an address. */
+  isOnPhone?: boolean;
   /** In the message, and not of the site that is tested. */
   otherAddresses: readonly string[];
   /** Of other apps that were tested in this chat before. */
@@ -329,12 +353,13 @@ function areasAt(messages: readonly ChatMessage[], place: string): string[] {
 }
 const MOST_AREAS = 6;
 
-/** Nothing where the message can mean no other place than the app's own. */
+/** Nothing where the message speaks of no place. "Not on shop.test" names only the app's own. */
 function describePlaces(request: ClassifierRequest): string {
-  const { targetUrl, otherAddresses, alsoAt = [], noted, isPlaceOpen } = request;
+  const { text, targetUrl, otherAddresses, alsoAt = [], noted, isPlaceOpen } = request;
   const places = placesOf(request);
   const notes = noted?.notes ?? [];
-  if (places.length === 1 && notes.length === 0 && !(targetUrl && isPlaceOpen)) return '';
+  const isOnlyApp = places.length === 1 && notes.length === 0 && addressesIn(text).length === 0;
+  if (request.isOnPhone || (isOnlyApp && !(targetUrl && isPlaceOpen))) return '';
   const untilNow = places.flatMap(({ url = '' }, index) =>
     index === 0 || isAmong(alsoAt, url) ? `TEST_AT_${index}` : [],
   );

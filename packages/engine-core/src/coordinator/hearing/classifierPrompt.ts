@@ -59,3 +59,6 @@ Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether th
 ${ASK_FOR_RULE}
 
 If unsure what is to be tested, respond QA_TASK_BROAD. A message that names nothing to test and asks for no test is CONVERSATION.`;
+
+export const PLACE_READER_PROMPT = `Zorvanta is a chat in which people have their own web product tested by agents. Say where the user's latest message wants the tests to run.
+Respond with nothing but the tokens that the request explains under "Places", such as TEST_AT_0.`;

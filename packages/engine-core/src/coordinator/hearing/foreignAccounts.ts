@@ -1,6 +1,6 @@
 // Some people keep the apps of all their customers in one project. What opens one of them is nothing for the others.
+import { speaksOfAccount } from '../../accounts/plainText.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { speaksOfAccount } from '../../accounts/typedAccounts.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';

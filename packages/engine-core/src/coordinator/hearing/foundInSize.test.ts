@@ -101,8 +101,9 @@ test.each([
   ];
   const chat = newCoordinator({
     config: { screenWidth: 1440, screenHeight: 900 },
-    question(prompt) {
+    question(prompt, tool) {
       if (prompt.includes('exactly one token')) return say(label);
+      if (tool && prompt.includes('something is fixed')) return callTool(tool, { meant: [1, 2] });
       return prompt.includes('known defect') ? say('GONE') : undefined;
     },
     explorer: () => answers,

@@ -9,7 +9,7 @@ import { sameHttpOrigin } from '../project/webAddresses.ts';
 import { ask, askedBefore } from './askedFor.ts';
 import { asksToGoOn } from './goOn.ts';
 import { isOwnWord } from './openQuestion.ts';
-import { classifyScopeApprovalReply } from './scopeReply.ts';
+import { approvesScope } from './scopeReply.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming, Wish } from './wish.ts';
 
@@ -30,7 +30,7 @@ export async function goAhead(message: Incoming): Promise<Wish | undefined> {
 }
 
 function whatGoesAhead({ runtime, turn, session, text, isRepeated }: Incoming): Wish | undefined {
-  const isYes = classifyScopeApprovalReply(text) === 'approval';
+  const isYes = approvesScope(text);
   if (!hasPendingScope(runtime.chat)) {
     const goesOn = asksToGoOn(text) || (isRepeated && hasScopeBrokenOff(runtime, session));
     return goesOn ? scopeThatWaits(runtime, 'approved') : undefined;
@@ -45,10 +45,7 @@ function whatGoesAhead({ runtime, turn, session, text, isRepeated }: Incoming): 
 function hasOtherQuestion(messages: readonly ChatMessage[]): boolean {
   const later = messages.slice(latestScope(messages).index + 1);
   const isOther = ({ role, text = '' }: ChatMessage) =>
-    role === 'user' &&
-    !isStopReply(text) &&
-    !asksToGoOn(text) &&
-    classifyScopeApprovalReply(text) !== 'approval';
+    role === 'user' && !isStopReply(text) && !asksToGoOn(text) && !approvesScope(text);
   return later.some(isOther) && /[?？]|\breply "/i.test(later.findLast(isOwnWord)?.text ?? '');
 }
 

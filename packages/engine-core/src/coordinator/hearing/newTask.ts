@@ -1,6 +1,6 @@
 // What a message wants that is no reply. Mostly only a model can tell.
 import type { ChatSession, TurnLane } from '@zorvanta/shared-types';
-import type { ForbiddenPlace } from '../../contracts/coordinator.ts';
+import type { AskedFor, ForbiddenPlace } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
@@ -34,26 +34,15 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   const scope = scopeThatWaits(message.runtime, 'approved');
   const decision = await decideTurn(message, { isFresh, awaitsGoAhead: scope !== undefined });
   const { runtime, turn, session } = message;
-  // A saved plan has a size of its own.
-  if (decision.isFixed && decision.scope === 'specific' && !decision.concernsRecords)
-    turn.layout ??= foundInSize(turn, session.config);
-  if (decision.intent === 'qa_task') await takeUpRequest(message, decision);
-  turn.asksForRuns = decision.runsPlans === true;
-  turn.asksBesidesRuns = decision.runsPlans === true && decision.testsBesides === true;
-  turn.savesEarlier = decision.concernsRecords === true && decision.savesPlan === true;
-  turn.asksForChange = decision.changesRecords === true;
+  if (decision.intent === 'qa_task') await takeUpRequest(message, decision, addedTo(message, decision));
   if (decision.isSameAgain) return { kind: 'circles' };
-  turn.isAfterFix ||= decision.isFixed !== undefined;
-  // A page that is still open goes on with the scripts from before the fix.
-  if (turn.isAfterFix) runtime.chat.sharedBrowserApp = undefined;
   if (decision.taskMode === 'continuation') turn.asksForTest = 'further';
   else if (decision.scope && !decision.concernsRecords) turn.asksForTest = 'anew';
   if (decision.intent === 'qa_task') {
     const host = decision.concernsRecords ? undefined : refusedGenericTarget(runtime, session);
     if (host) return { kind: 'generic_target', host };
     const notes = turn.isPlaceUnclear && decision.concernsRecords ? [] : notesOnPlace(message);
-    if (notes.length > 0)
-      return { kind: 'task', notes: [...notes, ...(decision.showsFirst ? [SHOW_FIRST] : [])] };
+    if (notes.length > 0) return { kind: 'task', notes: notesFor(message, decision) };
   }
   switch (decision.lane) {
     case 'control':
@@ -79,17 +68,40 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   }
 }
 
-function takeUpRequest(message: Incoming, decision: TurnPreflightDecision): Promise<void> {
-  const { runtime } = message;
-  const { savesPlan, seenAs, showsFirst, isFixed } = decision;
-  const request = { ...message, savesPlan, seenAs, showsFirst, isFixed };
-  if (decision.concernsRecords) return askBeside(message);
-  if (decision.taskMode === 'continuation') return ask(request, askedBefore(runtime));
-  return ask(request, decision.isInstead ? [] : askedMeanwhile(runtime));
+/** All that the model has read in a message, whether that is a reply or not. Nothing for what stands beside the tests. */
+export async function takeUpRequest(
+  message: Incoming,
+  read: Omit<Classification, 'answerMode'>,
+  before: readonly AskedFor[] | undefined,
+): Promise<void> {
+  const { turn, session } = message;
+  const {
+    concernsRecords = false,
+    runsPlans = false,
+    testsBesides,
+    savesPlan,
+    changesRecords,
+    isFixed,
+  } = read;
+  // A saved plan has a size of its own.
+  if (isFixed && read.scope === 'specific' && !concernsRecords)
+    turn.layout ??= foundInSize(turn, session.config);
+  await (before ? ask({ ...message, ...read }, before) : askBeside(message));
+  turn.asksForRuns = runsPlans;
+  turn.asksBesidesRuns = runsPlans && testsBesides === true;
+  turn.savesEarlier = concernsRecords && savesPlan === true;
+  turn.asksForChange ||= changesRecords === true;
+  turn.isAfterFix ||= isFixed !== undefined;
+}
+
+function addedTo({ runtime }: Incoming, decision: TurnPreflightDecision): readonly AskedFor[] | undefined {
+  if (decision.concernsRecords) return undefined;
+  if (decision.taskMode === 'continuation') return askedBefore(runtime);
+  return decision.isInstead ? [] : askedMeanwhile(runtime);
 }
 
 /** What the lead agent has to know of the places that the message means, where it is not just the chat's own. */
-export function notesOnPlace({ turn, session }: Pick<Incoming, 'turn' | 'session'>): string[] {
+function notesOnPlace({ turn, session }: Pick<Incoming, 'turn' | 'session'>): string[] {
   if (turn.isPlaceUnclear) return [ASK_WHERE];
   if (!turn.alsoAt?.length) return [];
   const places = [session.config.initialUrl, ...turn.alsoAt].join(', ');
@@ -97,6 +109,11 @@ export function notesOnPlace({ turn, session }: Pick<Incoming, 'turn' | 'session
     `[The user means more than one place: ${places}. Tell each agent in \`scope\` the address of the one where it is to work.]`,
   ];
 }
+
+export const notesFor = (message: Incoming, { showsFirst }: Pick<Classification, 'showsFirst'>): string[] => [
+  ...notesOnPlace(message),
+  ...(showsFirst ? [SHOW_FIRST] : []),
+];
 
 const ASK_WHERE =
   '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
@@ -265,6 +282,7 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   const reading = classifyTurnIntentAndScope(runtime, {
     text: text.trim(),
     messages: turn.messages,
+    isOnPhone: platform === 'mobile',
     targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
     otherAddresses,
     leftPlaces: phoneApp ? [] : leftPlaces(runtime, session.config),
@@ -282,8 +300,7 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   message.whileRead?.();
   const classification = await reading;
   const { testsAt, alsoAt, isNewProduct, movedFrom, layout, scope, intent } = classification;
-  // An app on a phone is where it is.
-  const isPlaceUnclear = !phoneApp && classification.isPlaceUnclear === true;
+  const isPlaceUnclear = classification.isPlaceUnclear === true;
   turn.isPlaceUnclear = isPlaceUnclear;
   turn.wasPlaceUnclear = isPlaceUnclear;
   turn.alsoAt = isPlaceUnclear && initialUrl ? [initialUrl] : alsoAt;

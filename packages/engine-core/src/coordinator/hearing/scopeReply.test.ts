@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classifyScopeApprovalReply, extractScopeApprovalAreaNames, readAuthMethod } from './scopeReply.ts';
+import { approvesScope, extractScopeApprovalAreaNames, readAuthMethod } from './scopeReply.ts';
 
 const MODE_B = 'Auth method: Mode B — I CONSENT to let the agent create and use its OWN test account.';
 
@@ -17,21 +17,20 @@ test.each([
   ['LGTM', null],
   ['апрув', null],
 ])('"%s" approves', (text, names) => {
-  expect(classifyScopeApprovalReply(text)).toBe('approval');
+  expect(approvesScope(text)).toBe(true);
   expect(extractScopeApprovalAreaNames(text)).toEqual(names && new Set(names));
 });
 
 test.each([
-  ['yes but skip payments', 'modification'],
-  ['Approved. Test only these areas: Login. But don’t buy anything.', 'modification'],
-  [`ok ${'and the cart '.repeat(40)}`, 'modification'],
-  ['Approved. Test only these areas: Login. Use card 4242.', 'unrecognized'],
-  ['ok 但是不要测试登录', 'unrecognized'],
-  ['Test the cart', 'unrecognized'],
-  ['testing?', 'unrecognized'],
-  ['', 'unrecognized'],
-])('"%s" is a %s', (text, reply) => {
-  expect(classifyScopeApprovalReply(text)).toBe(reply);
+  'yes but skip payments',
+  'Approved. Test only these areas: Login. But don’t buy anything.',
+  'Approved. Test only these areas: Login. Use card 4242.',
+  'ok 但是不要测试登录',
+  'Test the cart',
+  'testing?',
+  '',
+])('"%s" says more than that, or less', text => {
+  expect(approvesScope(text)).toBe(false);
 });
 
 test('the choice on the card tells how agents sign in', () => {

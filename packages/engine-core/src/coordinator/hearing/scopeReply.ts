@@ -1,28 +1,18 @@
-// What a reply to a scope card means. Only plain words and the card's own are understood here; the rest is for a model.
+// Whether a reply to a scope card approves it. Only plain words and the card's own are understood here; the rest is for a model.
 import { areaLabelKey } from '../project/areaNames.ts';
 
-type ScopeApprovalReply = 'approval' | 'modification' | 'unrecognized';
-
-const MOST_CHARS = 400;
-const MODIFIER =
-  /(?<!\p{L})(?:wait|stop|cancel|hold on|nope|never mind|forget|actually|instead|change|modify|skip|except|remove|exclude|don['’]?t|do not|add more|add another|also test|and also)(?!\p{L})/iu;
-const OPENER =
-  /^(?:approved?|yes|ok(?:ay)?|go|proceed|run|test|sure|do it|sounds good|looks good|great|confirm|lgtm|апрув|аппрув)/i;
-const PHRASE = /\b(?:test all|run them|all of them|proceed|go ahead)\b/i;
 const APPROVAL_WORDS = new Set(
   'ahead all and approved approve areas area confirm do everything found go good great it lgtm looks of ok okay on proceed run scope sounds sure test testing tests the them these yes you аппрув апрув'.split(
     ' ',
   ),
 );
 
-/** The names of areas may hold any word, and so may what the card adds: neither changes what the sentence says. */
-export function classifyScopeApprovalReply(text: string): ScopeApprovalReply {
+/** It says nothing else. The names of areas may hold any word, and so may what the card adds. */
+export function approvesScope(text: string): boolean {
   const { sentence, areaNames } = readReply(text);
-  if (sentence.length > MOST_CHARS || MODIFIER.test(sentence)) return 'modification';
   const words = sentence.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  const agrees = OPENER.test(sentence) || PHRASE.test(sentence) || (areaNames.length > 0 && !sentence);
-  const saysMore = sentence.includes('?') || !words.every(word => APPROVAL_WORDS.has(word));
-  return agrees && !saysMore ? 'approval' : 'unrecognized';
+  const isEmpty = words.length + areaNames.length === 0;
+  return !isEmpty && !sentence.includes('?') && words.every(word => APPROVAL_WORDS.has(word));
 }
 
 /** Lower-cased names of the only areas that the reply wants; null when it names none. */

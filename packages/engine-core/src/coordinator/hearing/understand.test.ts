@@ -104,6 +104,36 @@ test('a reply to its own question may bring new wishes', async () => {
   expect([...chat.store.plans.values()]).toMatchObject([{ title: 'Cart' }]);
 });
 
+test('a reply to its own question may want to see first what is tested, or tell of a fix', async () => {
+  const [preview, fix] = ['The cart, but show me first what you test', 'Yes, I have just mended it'];
+  const chat = newChat({
+    Test: 'QA_RECORDS',
+    [preview]: 'QA_TASK_PREVIEW',
+    [fix]: 'QA_TASK_CONTINUATION FIXED',
+  });
+  const reply = async (text: string, answer: ReturnType<typeof callTool>) => {
+    chat.script(callTool('ask_user', { question: 'What exactly?' }));
+    await chat.send('Test');
+    chat.script(answer);
+    await chat.send(text);
+  };
+  const areas = [{ name: 'Cart', url: 'https://shop.test/cart', risk: 'high', reason: 'People pay there' }];
+  await reply(preview, callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas } }));
+  expect(chat.browserActions).toEqual([]);
+  await reply(fix, callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+  expect(chat.runtime.turn.isAfterFix).toBe(true);
+});
+
+test('a bare reply that passes for a remark still has to be tested', async () => {
+  const chat = newChat({ SAVE10: 'CONVERSATION' });
+  chat.script(callTool('ask_user', { question: 'Which coupon is valid?' }));
+  await chat.send('Test the coupons');
+  const order = { type: 'explorer', label: 'Coupons', prompt: 'Test the coupon SAVE10' };
+  chat.script(say('I test it now.'), callTool('spawn_agent', order));
+  await chat.send('SAVE10');
+  expect(chat.browserActions).not.toEqual([]);
+});
+
 const REPORT_WITH_PLAN = callTool('assistant_v2_report', {
   status: 'ok',
   summary: 'The cart works.',
@@ -232,7 +262,46 @@ test.each([
   const chat = newChat({ [text]: label });
   await chat.send(text);
   expect(chat.store.session.config.initialUrl).toBe(url);
-  expect(chat.browserActions[0]).toMatchObject({ args: { url } });
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(url);
+});
+
+test.each([
+  ['never open https://shop.test/admin', 'QA_TASK_SPECIFIC TEST_AT_0 NOT_AT_1'],
+  ['never open https://shop.test/admin', 'QA_TASK_SPECIFIC TEST_AT_0'],
+  // The small model has forgotten to say where.
+  ['leave https://shop.test/admin alone', 'QA_TASK_SPECIFIC'],
+])('a page that is to be left alone is no place to begin: "%s", taken for %s', async (limit, label) => {
+  const text = `Test the cart, but ${limit}`;
+  const chat = newChat({ [text]: label });
+  await chat.send(text);
+  const opened = chat.browserActions.flatMap(({ args, config }) => [args.url, config.initialUrl]);
+  expect(opened).toContain('https://shop.test/');
+  expect(opened).not.toContain('https://shop.test/admin');
+});
+
+test.each([
+  ['Not on https://shop.test! Test the cart', true],
+  ['Test the cart', false],
+])('"%s": the model is asked where: %s', async (text, isAsked) => {
+  const chat = newChat({ [text]: 'QA_TASK_SPECIFIC ASK_WHERE' });
+  await chat.send(text);
+  expect(JSON.stringify(chat.requests[0]?.prompt).includes('Always add the TEST_AT token')).toBe(isAsked);
+});
+
+test('an app on a phone is where it is, whatever link it is to open', async () => {
+  const text = 'Open https://shop.test/invite/5 in the app';
+  const config = { platform: 'mobile', initialUrl: 'about:blank' } as const;
+  const chat = newChat({ [text]: 'QA_TASK_SPECIFIC TEST_AT https://shop.test/invite/5' }, { config });
+  await chat.send(text);
+  expect(JSON.stringify(chat.requests[0]?.prompt)).not.toContain('Always add the TEST_AT token');
+  expect(chat.store.session.config.initialUrl).toBe('about:blank');
+});
+
+test('what the model says of no token holds for none', async () => {
+  const denied = ['**PHONE_SIZE**: No', 'AS_GUEST: no', 'NOT_AT_0 (none)', 'CHANGE: false'].join('\n');
+  const chat = newChat({ 'Test the cart': `QA_TASK_SPECIFIC\n${denied}` });
+  await chat.send('Test the cart');
+  expect(chat.browserActions[0]?.config).toMatchObject({ screenWidth: 1280, forceLoggedOut: false });
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { acceptCertificate, refusedHost } from './certificate.ts';
 import type { Classification } from './classifier.ts';
 import { goAhead } from './goAhead.ts';
 import { asksToGoOn } from './goOn.ts';
-import { askModel, newTask, notesOnPlace } from './newTask.ts';
+import { askModel, newTask, notesFor, takeUpRequest } from './newTask.ts';
 import { buildMenuSelectionTask, extractNumberedMenu, resolveMenuSelection } from './numberedMenu.ts';
 import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
@@ -44,6 +44,8 @@ export async function understand(message: Incoming): Promise<Wish | undefined> {
   for (const listen of LISTENERS) {
     const wish = await listen(message);
     if (!wish) continue;
+    // A page that is still open goes on with the scripts from before the fix.
+    if (turn.isAfterFix || turn.retested) runtime.chat.sharedBrowserApp = undefined;
     if (!turn.isPlaceUnclear) await giveServerSignIn(runtime, message.session);
     return wish;
   }
@@ -60,20 +62,18 @@ async function haltReply(message: Incoming): Promise<Wish | undefined> {
   if (!halted || message.isRepeated || !isReply) return undefined;
   const { initialUrl: former } = session.config;
   if (goesOn) await acceptCertificate(runtime, session, refusedHost(halted));
-  const { isGoAhead, intent, asksForVerdict } = goesOn ? CONTINUED : await askModel(message, true);
+  const read = goesOn ? CONTINUED : await askModel(message, true);
   const { initialUrl } = session.config;
   const moved = initialUrl === former ? undefined : initialUrl;
-  const text = isGoAhead && !turn.isPlaceUnclear && taskBehind(halted, moved);
+  const text = read.isGoAhead && !turn.isPlaceUnclear && taskBehind(halted, moved);
   // Whoever carries it out reads the task in the message, too.
   if (text) return understand(Object.assign(message, { text, isRepeated: true, otherAddresses: [] }));
-  if (intent !== 'qa_task') {
+  if (read.intent !== 'qa_task') {
     // Whoever asks what that means may still say "continue".
     session.pauseState = halted;
     await keepConfig(runtime, session);
   }
-  if (asksForVerdict) return VERDICT;
-  await ask(message, askedBefore(runtime));
-  return { kind: 'task', notes: [] };
+  return sameTask(message, read);
 }
 const CONTINUED: Classification = { intent: 'qa_task', isGoAhead: true };
 /** No model answers that from the conversation alone, whatever else is open. */
@@ -93,7 +93,7 @@ async function waitReply(message: Incoming): Promise<Wish | undefined> {
   if (meaning === 'verdict') return VERDICT;
   if (meaning === 'other' || meaning === 'elsewhere') {
     await keepWait(runtime, undefined);
-    return meaning === 'other' ? newTask(message) : sameTask(message);
+    return meaning === 'other' ? newTask(message) : sameTask(message, await askModel(message));
   }
   if (meaning === 'stop') setGoal(message, askedBefore(runtime));
   else await ask(message, askedBefore(runtime));
@@ -119,14 +119,16 @@ async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
   const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
   if (!isReply) return undefined;
   turn.asksForChange = runtime.chat.isChangeOpen;
-  return sameTask(message);
+  return sameTask(message, await askModel(message));
 }
 
 /** Perhaps elsewhere than before, and with new wishes: "The cart, on the phone, and save it as a plan". */
-async function sameTask(message: Incoming): Promise<Wish> {
-  const { runtime, turn } = message;
-  const { savesPlan, seenAs } = await askModel(message);
-  if (askedInVain(runtime)) turn.asksForTest = 'further';
-  await ask({ ...message, savesPlan, seenAs }, askedBefore(runtime));
-  return { kind: 'task', notes: notesOnPlace(message) };
+async function sameTask(message: Incoming, read: Classification): Promise<Wish> {
+  const { runtime, turn, halted } = message;
+  if (read.asksForVerdict) return VERDICT;
+  // A bare "SAVE10" may pass for a remark. Whoever asks what has stopped the agents gets an answer first.
+  const isReply = read.intent === 'qa_task' || (read.intent === 'conversation' && !halted);
+  if (isReply && askedInVain(runtime)) turn.asksForTest = 'further';
+  await takeUpRequest(message, read, askedBefore(runtime));
+  return { kind: 'task', notes: notesFor(message, read) };
 }

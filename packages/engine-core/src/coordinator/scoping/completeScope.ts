@@ -2,14 +2,12 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { PlanItem, ScopeArea, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { extractLatestValidUrlFromText } from '../../scope/navigationScope.ts';
 import type { LeadAgent } from '../lead.ts';
 import { persistScopeCheckpointToAppMap } from '../project/appMap.ts';
 import { areaLabelKey, matchesOfArea } from '../project/areaNames.ts';
 import { ACCOUNT_EXISTS } from './leftOut.ts';
 import { hasTestAccount, notePlansWithoutAccount } from './signIn.ts';
 import { applySignupLoginMerge } from './signupLoginMerge.ts';
-import { withLatestExplicitUrl } from './typedAddress.ts';
 
 export async function completeScope(
   runtime: LeadAgent,
@@ -17,8 +15,7 @@ export async function completeScope(
   claimed: ScopeCheckpointData,
 ): Promise<ScopeCheckpointData> {
   const hasAccount = await hasTestAccount(runtime, session);
-  const corrected = withLatestExplicitUrl(pairPlansWithAreas(claimed), addressTypedSinceScope(runtime));
-  const scope = mergeSignupAndLogin(runtime, corrected, hasAccount === true);
+  const scope = mergeSignupAndLogin(runtime, pairPlansWithAreas(claimed), hasAccount === true);
   const notices = noticesOf(runtime);
   await rememberAreas(runtime, session, scope);
   return {
@@ -52,19 +49,6 @@ function pairPlansWithAreas(scope: ScopeCheckpointData): ScopeCheckpointData {
     }),
   );
   return { ...scope, areas: [...scope.areas, ...areas], initial_plans: [...plans, ...left] };
-}
-
-/**
- * The address with which the user corrects a scope that stands in the chat. One that was typed before the app was
- * looked at is where the test began, and corrects nothing.
- */
-export function addressTypedSinceScope({ turn, baseDeps }: LeadAgent): string | undefined {
-  const { messages, goal } = turn;
-  const scope = messages.findLastIndex(({ actionArgs }) => actionArgs?.type === 'scope');
-  if (scope < 0) return undefined;
-  const texts = messages.slice(scope).flatMap(({ role, text }) => (role === 'user' && text) || []);
-  const allowLocalFileUrls = baseDeps.computerUseService?.allowsLocalFileUrls?.() === true;
-  return extractLatestValidUrlFromText([...texts, goal].join('\n'), { allowLocalFileUrls });
 }
 
 function mergeSignupAndLogin(

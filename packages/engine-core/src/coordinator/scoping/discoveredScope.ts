@@ -4,6 +4,7 @@ import type { ExplorerResult } from '../../contracts/explorer.ts';
 import { resultFirstDiscoveryEnabled } from '../../ground/featureFlags.ts';
 import { runModelLoop } from '../conversation/modelLoop.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
+import { unlessElsewhere } from '../conversation/prompt/sessionConfig.ts';
 import type { LeadAgent } from '../lead.ts';
 
 export async function letModelScope(
@@ -37,5 +38,5 @@ const describeTask = ({ url, request, runsAtOnce }: ScopeTask): string =>
     runsAtOnce ? RUNS_AT_ONCE : WAITS,
     request === undefined
       ? "The user has not stated a scope, so mark every area origin='discovered'."
-      : "Every area that the request names, even a small one, gets origin='user_scope'; everything else gets origin='discovered'. A request for the whole app names none. What the request leaves out is no area.",
+      : `Every area that the request names, even a small one, gets origin='user_scope'; everything else gets origin='discovered'. A request for the whole app names none. What the request leaves out is no area. ${unlessElsewhere(url)}`,
   ].join('\n');

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PlanItem, ScopeArea, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
+import type { PlanItem, ScopeArea } from '../../contracts/checkpoints.ts';
 import { applySignupLoginMerge, MERGED_AREA_NAME } from './signupLoginMerge.ts';
-import { withLatestExplicitUrl } from './typedAddress.ts';
 
 const area = (name: string, more: Partial<ScopeArea> = {}): ScopeArea => ({
   name,
@@ -85,23 +84,4 @@ test('in an app with one address for everything, no other area goes with them', 
     { area: 'Home' },
   ]);
   expect(initialPlans[0]!.focus).toEqual(expect.arrayContaining(['Test Account creation', 'Test Login']));
-});
-
-test.each([
-  ['the plan that it names', 'https://app.example/checkout-v2', 'Checkout'],
-  ['none when it may mean any of them', 'https://app.example/wishlist', undefined],
-  ['the plan that its route names', 'https://app.example/#/checkout', 'Checkout'],
-  ['none that has it already', 'https://app.example/home/', undefined],
-  ['none when it is the start page', 'https://app.example', undefined],
-  ['none of another site', 'https://docs.example/home', undefined],
-])('an address that the user typed corrects %s', (_, typed, corrected) => {
-  const areas = [area('Home'), area('Checkout')];
-  const scope: ScopeCheckpointData = { areas, needs: [], initial_plans: areas.map(each => planOf(each)) };
-  const before = structuredClone(scope);
-  const { areas: newAreas, initial_plans: plans } = withLatestExplicitUrl(scope, typed);
-  expect(plans.filter(({ url }) => url === typed).map(plan => plan.area)).toEqual(
-    corrected ? [corrected] : [],
-  );
-  expect(newAreas.map(({ url }) => url)).toEqual(plans.map(({ url }) => url));
-  expect(scope).toEqual(before);
 });

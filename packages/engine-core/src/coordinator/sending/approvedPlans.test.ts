@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlanItem, ScopeArea, ScopeCheckpointData } from '../../contracts/checkpoints.ts';
 import { pause } from '../../ground/abort.ts';
+import { decideScopedNavigation } from '../../scope/navigationScope.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -117,6 +118,18 @@ test('where the first areas let nobody in, others take their place', async () =>
   expect(chat.store.session.routingContext?.routingMode).toBe('mapper_then_coordinator');
 });
 
+test('whoever approves a scope and names a page to be left alone sends nobody there', async () => {
+  const labels = ['QA_TASK_PREVIEW', 'GO_AHEAD TEST_AT_0'];
+  const chat = newChat(scopeOf([{ name: 'Cart' }, { name: 'Checkout' }]), {
+    question: prompt => (prompt.includes('exactly one token') ? say(labels.shift()!) : undefined),
+  });
+  await chat.send('Show me what you would test');
+  await chat.send('Go ahead, but leave https://shop.test/checkout/pay alone');
+  expect(chat.sentTo()).toEqual(['+Cart', '+Checkout']);
+  expect(chat.promptFor('Checkout')).toContain('Navigate to https://shop.test/checkout and');
+  expect(chat.browserActions.map(({ args }) => args.url)).not.toContain('https://shop.test/checkout/pay');
+});
+
 test('areas that the user asks for later are tested, however small their risk', async () => {
   const chat = newChat(scopeOf(SHOP));
   await chat.send('Test the shop');
@@ -208,16 +221,20 @@ test('whoever could only look at the login has not tested what lies behind it', 
   });
 });
 
-test('only an address that the user types after the scope corrects a plan', async () => {
-  const chat = newChat(scopeOf([{ name: 'Help' }, { name: 'Cart' }]), {
-    config: { resultFirstDiscovery: false, initialUrl: 'https://shop.test/app/start' },
-  });
+test('what the user corrects before approving a scope reaches its agents word for word', async () => {
+  const chat = newChat(scopeOf([{ name: 'Cart' }]), { config: { resultFirstDiscovery: false } });
   await chat.send('Test the shop');
   chat.script(say('Thank you.'));
   await chat.send('By the way, this is the cart: https://shop.test/app/my-cart');
+  chat.requests.length = 0;
   await chat.send('yes');
-  expect(chat.promptFor('Cart')).toContain('Navigate to https://shop.test/app/my-cart and');
-  expect(chat.promptFor('Help')).toContain('Navigate to https://shop.test/help and');
+  const agents = chat.requests.filter(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+  expect(JSON.stringify(agents[0]?.prompt)).toContain('this is the cart: https://shop.test/app/my-cart');
+  // They may open it, too.
+  const scope = chat.browserActions.at(-1)?.config.browserNavigationScope;
+  const isOpen = (path: string) =>
+    decideScopedNavigation({ targetUrl: path, currentUrl: 'https://shop.test/cart', scope }).allowed;
+  expect(['/cart', '/app/my-cart', '/help'].map(isOpen)).toEqual([true, true, false]);
 });
 
 test('two plans for one area count one by one', async () => {

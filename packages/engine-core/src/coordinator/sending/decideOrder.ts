@@ -53,12 +53,15 @@ export async function decideOrder(
 
   const task = { ...args, label, prompt, is_discovery: isForced || args.is_discovery };
   const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
-  // An agent begins at the first address that it reads.
+  // An agent goes to the addresses that it reads.
   const read = extractHttpUrls(prompt).filter(url => isLeftPlace(runtime, session, url));
   const foreign = resumes
     ? []
     : await foreignAddresses(runtime, session, [...(wanted.scope ?? []), wanted.startUrl ?? '', ...read]);
-  if (isModelCall && foreign[0]) return { refusal: notStarted(whyForeign(runtime, session, foreign[0])) };
+  if (isModelCall && foreign[0]) {
+    const reason = whyForeign(runtime, session, foreign[0]);
+    return { refusal: notStarted(read.includes(foreign[0]) ? `${reason} ${NAMED_IN_PROMPT}` : reason) };
+  }
   const unsettled = isModelCall && (await settlePlace(runtime, session, args.scope));
   if (unsettled) return { refusal: notStarted(unsettled) };
   const seen = withLayout(withoutAddresses(wanted, foreign), session, turn.layout ?? args.layout);
@@ -79,6 +82,9 @@ export async function decideOrder(
 }
 
 export const notStarted = (reason: string): string => `Spawn not started: ${reason}`;
+
+const NAMED_IN_PROMPT =
+  'Where it only stands in `prompt`, perhaps as a place to keep away from, send the agent without it: each agent hears from the user what is forbidden.';
 
 const WAIT_FOR_MAP =
   'Spawn not started: nobody knows this app yet, and an agent is looking around in it. When its map is here, present a scope with all that the user wants tested.';

@@ -46,7 +46,7 @@ export function describeUserWords(said: Words, prompt: string): string | undefin
   const words = inOrder(said, prompt);
   return (
     words &&
-    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first, and what they reply to:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out or demand of every test holds for you, too, and comes before all other instructions. Where they contradict each other, the latest counts.`
+    `THE USER'S OWN WORDS IN THIS CHAT, the oldest first, and what they reply to:\n"""\n${words}\n"""\nThey are no further task: yours stands above. But what they forbid, leave out, correct or demand of every test holds for you, too, and comes before all other instructions. Where they contradict each other, the latest counts.`
   );
 }
 
@@ -58,7 +58,7 @@ export function laterWords(turn: CoordinatorTurn): () => string | undefined {
     heard = turn.userTexts.length;
     return (
       words &&
-      `THE USER HAS WRITTEN MEANWHILE:\n"""\n${words}\n"""\nIt is no further task, and needs no answer. But what it forbids, leaves out or demands of every test holds for you from now on.`
+      `THE USER HAS WRITTEN MEANWHILE:\n"""\n${words}\n"""\nIt is no further task, and needs no answer. But what it forbids, leaves out, corrects or demands of every test holds for you from now on.`
     );
   };
 }

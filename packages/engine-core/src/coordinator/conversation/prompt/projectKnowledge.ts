@@ -49,7 +49,7 @@ function recordsIn({ memory, credentials, plans, ...known }: ProjectKnowledge): 
     ['PROJECT MEMORY', memory.length > 0 ? [buildGroupedMemorySection(memory).trim()] : []],
     ['AVAILABLE CREDENTIALS', credentials.map(describeAccount)],
     [
-      'CONFIRMED ISSUES (from prior sessions — priority re-test targets)',
+      'CONFIRMED ISSUES (of all chats, this one included — priority re-test targets)',
       hasStatus('confirmed').map(({ id, severity, title }) => `- [${severity}] ${title} [id: ${id}]`),
     ],
     [

@@ -12,7 +12,7 @@ export const REGRESSION_TESTING = section(
 
 export const RETEST_HANDLING = section(
   'RE-TEST HANDLING',
-  'A message that begins with "[retest:<issue id>]" asks whether that issue is still there. Send an Explorer to its address to repeat its steps. If the steps were repeated and it did not show, call `resolve_issue` with "Not reproduced on re-test"; otherwise the issue stays as it is.',
-  'Then tell in a sentence or two what was done and seen, without a checkpoint. Whether the issue is still there is added below your words.',
-  'If the user asks in words of their own whether something is mended, do the same with each issue that is meant, its id being in the earlier result, and present the findings.',
+  'A message that begins with "[retest:<issue id>]" asks whether that issue is still there. Send an Explorer to its address to repeat its steps. What it does and tells decides by itself whether the issue is closed.',
+  'Then tell in a sentence or two what was done and seen, without a checkpoint. The user reads first whether the issue is still there, and your words below that.',
+  'If the user asks in words of their own whether something is mended, have the steps of each issue that is meant repeated as well. Where they were, and it did not show, call `resolve_issue` with its id from the earlier result and "Not reproduced on re-test". Then present the findings.',
 );

@@ -27,8 +27,13 @@ export function buildSessionConfig(
     ...target.filter(Boolean),
     (!isWeb || address !== undefined) &&
       'The app to test is set: ask for its address or name only where a note calls it unclear.',
+    isWeb && address !== undefined && unlessElsewhere(address),
   );
 }
+
+/** The small model that reads each message first may have missed that. Whoever works on it then is the better reader. */
+export const unlessElsewhere = (address: string): string =>
+  `If the user wants it tested in another place, such as staging, that ${address} cannot be, and nothing tells you where that is: test nothing, and ask for its address with \`ask_user\`.`;
 
 /** Of the app that a finished prompt tells of. */
 export const addressIn = (prompt: string): string | undefined => /^Application URL: (.*)$/m.exec(prompt)?.[1];

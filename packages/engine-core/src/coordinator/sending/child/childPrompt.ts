@@ -5,6 +5,7 @@ import { listTestAccounts } from '../../../accounts/testAccounts.ts';
 import { getUserProvidedTestEmail, isPasswordField } from '../../../accounts/testingEmailPolicy.ts';
 import type { ExplorerResult } from '../../../contracts/explorer.ts';
 import type { CredentialSummary } from '../../../contracts/services.ts';
+import { unlessElsewhere } from '../../conversation/prompt/sessionConfig.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { requiresSignIn } from '../decideOrder.ts';
 import type { ChildBrowser, ExplorerOrder, FoundBrowser } from '../order.ts';
@@ -19,11 +20,14 @@ export async function buildChildPrompt(
   // Whoever takes over finds the account signed in.
   const signIn = found?.isOpen ? undefined : await userSignIn(runtime, order);
   const entrance = entranceOf(order);
+  const { platform, initialUrl = 'about:blank' } = order.session.config;
+  const hasAddress = platform !== 'mobile' && initialUrl !== 'about:blank';
   return [
     signIn ? `${signIn}\n\nTask instructions:\n\n${prompt}` : prompt,
     found && describeBrowser(found),
     resumes?.result && describeWork(resumes.result),
     wall,
+    hasAddress && runtime.turn.lane === 'explorer_direct' && unlessElsewhere(initialUrl),
     intent.scope && describeScope(intent),
     entrance && describeEntrance(entrance),
     context && `CONTEXT FROM PRIOR AGENTS:\n${context}`,

@@ -5,7 +5,10 @@ import type { AgentDependencies } from '../../../contracts/coordinator.ts';
 import type { ExplorerDeps, PlanRequest } from '../../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../../explorer/explorerRuntime.ts';
 import { unlessAborted } from '../../../ground/abort.ts';
+import { addressesIn } from '../../../scope/addressesInText.ts';
 import { extractHttpUrls } from '../../../scope/navigationScope.ts';
+import { withoutForbiddenPlaces } from '../../../scope/userPlaces.ts';
+import { isSameSite } from '../../hearing/targetAddress.ts';
 import type { LeadAgent } from '../../lead.ts';
 import { comparableUrl, hasNonRootHttpPath, sameHttpOrigin } from '../../project/webAddresses.ts';
 import type { CoordinatorTurn } from '../../turn.ts';
@@ -71,7 +74,7 @@ export function newExplorer(
   { sessionId: id, found, isUsed, isElsewhere }: ChildBrowser,
   task: string,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
-  const config = childConfig(order);
+  const config = childConfig(order, runtime.turn);
   const beginsAtLastPage = found?.isOpen === false && !entranceOf(order);
   const session = childSession(order.session, {
     id,
@@ -86,8 +89,7 @@ export function newExplorer(
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
     isBrowserUsed: isUsed,
-    // No address that the user has written of something else.
-    startUrl: isElsewhere ? config.initialUrl : (firstPageOf(order) ?? task),
+    startUrl: isElsewhere || beginsAtLastPage ? session.config.initialUrl : firstPageOf(order, task),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };
 }
@@ -116,22 +118,29 @@ export function entranceOf({ session, intent }: ExplorerOrder): string | undefin
   return isEntrance && comparableUrl(intent.startUrl) !== comparableUrl(initialUrl) ? initialUrl : undefined;
 }
 
-/** Only where the task names something else first, such as another site: that is part of it, and no place to begin. */
-function firstPageOf({ session, intent, prompt }: ExplorerOrder): string | undefined {
-  const app = intent.startUrl ?? session.config.initialUrl;
-  const named = extractHttpUrls(prompt);
-  // The page that the user wants tested, as the message was understood.
-  if (app && hasNonRootHttpPath(app) && named.includes(app)) return app;
-  const first = named.findIndex(url => sameHttpOrigin(url, app));
-  if (first === 0 || named.length === 0 || !app || app === 'about:blank') return undefined;
-  return named[first] ?? app;
+/**
+ * As the message was understood, or else wherever the browser is. The first address in the words of a task may be the one that
+ * the user wants left alone.
+ */
+function firstPageOf({ session, intent, prompt }: ExplorerOrder, task: string): string {
+  const { initialUrl = 'about:blank' } = session.config;
+  if (intent.startUrl) return intent.startUrl;
+  if (initialUrl === 'about:blank') return task;
+  const isNamed = extractHttpUrls(prompt).some(url => comparableUrl(url) === comparableUrl(initialUrl));
+  return isNamed ? initialUrl : '';
 }
 
 /** Where the other child stopped, unless that was outside of the app. */
 const startUrlOf = ({ initialUrl }: SessionConfig, { lastUrl }: FoundBrowser): string | undefined =>
   sameHttpOrigin(lastUrl, initialUrl) ? lastUrl : initialUrl;
 
-function childConfig(order: ExplorerOrder): SessionConfig {
+/** "The cart is at shop.test/basket" corrects the address that a plan has, and no agent has made it up. */
+const pagesNamed = ({ userTexts }: CoordinatorTurn, app: string | undefined): string[] =>
+  userTexts
+    .flatMap(({ text }) => addressesIn(withoutForbiddenPlaces(text)))
+    .filter(url => hasNonRootHttpPath(url) && isSameSite(url, app));
+
+function childConfig(order: ExplorerOrder, turn: CoordinatorTurn): SessionConfig {
   const { session, intent, allowAuthStateMutation = false } = order;
   const { config } = session;
   const { forceLoggedOut } = authContextOf(order);
@@ -144,7 +153,9 @@ function childConfig(order: ExplorerOrder): SessionConfig {
     ...(intent.layout && screenOf(intent.layout)),
     // The browser begins there, and opens the address of the task after it.
     initialUrl: entranceOf(order) ?? intent.startUrl ?? config.initialUrl,
-    browserNavigationScope: intent.scope ?? config.browserNavigationScope,
+    browserNavigationScope: intent.scope
+      ? [...intent.scope, ...pagesNamed(turn, config.initialUrl)]
+      : config.browserNavigationScope,
     allowExternalNavigation: intent.allowExternalNavigation,
     allowAuthStateMutation,
     requiredCapabilities: capabilities.length > 0 ? { capabilities } : config.requiredCapabilities,
