@@ -83,6 +83,8 @@ export interface ExplorerResult {
   agentInteractionBlock?: AgentInteractionBlock;
   revealedFacts?: RevealedFact[];
   visitedUrls?: string[];
+  /** The first of them was loaded for it, and not left open by another agent. */
+  hasLoadedFirst?: true;
   /** What it has done without any control of the app: "change the view to 390x844", a reload. */
   moves?: string[];
   notices?: SessionNotice[];

@@ -1,5 +1,6 @@
 // The pages an Explorer has seen, for turns that end without its own list of them.
 import type { DiscoveredArea } from '../contracts/explorer.ts';
+import { readOutline } from '../reading/outline.ts';
 import { pageKey } from '../reading/urls.ts';
 import { isFunctionResponsePart } from '../trace/parts.ts';
 import { discoveryAreaKey } from './text.ts';
@@ -57,18 +58,9 @@ export function extractDiscoveredAreasFromTrace({
 
 function areaOfPage(url: string, outline: string): DiscoveredArea {
   const name = discoveryAreaNameFromUrl(url) ?? 'Home';
-  if (!outline) {
-    return { ...newArea(name, url, `Page at ${new URL(url).pathname}`), unverified: true };
-  }
-  const lines = outline.split('\n').map(line => line.trim());
-  return newArea(
-    name,
-    url,
-    lines
-      .filter(line => line !== '')
-      .slice(0, 2)
-      .join(' '),
-  );
+  const headings = readOutline(outline).flatMap(({ role, text }) => (role === 'heading' && text) || []);
+  const description = headings.slice(0, 2).join('. ') || `Page at ${new URL(url).pathname}`;
+  return { ...newArea(name, url, description), ...(!outline && { unverified: true }) };
 }
 
 const newArea = (name: string, url: string, description: string): DiscoveredArea => ({

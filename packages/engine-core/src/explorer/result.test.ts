@@ -77,6 +77,14 @@ test('a blocked run on a phone becomes a plan as well', () => {
   ]);
 });
 
+/** What is first on a page is the same on all of them. */
+const OUTLINE = `- generic [active] [ref=e1]:
+  - banner [ref=e2]:
+    - link "Shop" [ref=e3]
+  - heading "Welcome" [level=1]
+  - heading "New today" [level=2]
+  - heading "Help" [level=2]`;
+
 test('a stopped discovery lists every page once, noted facts first', () => {
   const turn = new ExplorerTurn();
   turn.loggedObservationCheckpoints = [
@@ -87,7 +95,7 @@ test('a stopped discovery lists every page once, noted facts first', () => {
     },
     { observations: [] },
   ];
-  turn.startPage = { url: 'https://a.test/', pageSnapshot: '- heading "Welcome"' };
+  turn.startPage = { url: 'https://a.test/', pageSnapshot: OUTLINE };
   const conversationTrace = [
     ...page('https://a.test/pricing?plan=pro', '- heading "Pricing"'),
     ...page('https://a.test/en/account-settings/', '\n- heading "Account"\n\n- button "Save"\n- link'),
@@ -98,8 +106,8 @@ test('a stopped discovery lists every page once, noted facts first', () => {
   const areas = buildInterruptedDiscoveryAreas({ turn, conversationTrace });
   expect(areas.map(({ name, description }) => [name, description])).toEqual([
     ['Prices', 'Pro costs $9 Free trial'],
-    ['Home', '- heading "Welcome"'],
-    ['Account Settings', '- heading "Account" - button "Save"'],
+    ['Home', 'Welcome. New today'],
+    ['Account Settings', 'Account'],
     ['Orders', 'Page at /app'],
     ['Orders Open Ones', 'Page at /app'],
   ]);

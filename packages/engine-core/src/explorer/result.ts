@@ -30,6 +30,7 @@ export function getResult(runtime: Explorer): ExplorerResult {
     observationCount: extractLoggedObservations(runtime).length,
     ...(revealedFacts.length > 0 && { revealedFacts }),
     ...(visitedUrls.length > 0 && { visitedUrls }),
+    ...(turn.startPage?.isLoaded && { hasLoadedFirst: true as const }),
     ...(moves.length > 0 && { moves }),
     ...(turn.notices.length > 0 && { notices: turn.notices }),
   };

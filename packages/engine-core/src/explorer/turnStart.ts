@@ -80,7 +80,9 @@ export async function runTurn(
         memoryItems: context.memoryItems,
         withSnapshot: !mode.minimalContext && !mode.fastStart,
       });
-  turn.startPage = start.page;
+  // A new browser has loaded its first page by itself.
+  const isNewBrowser = beginsAnew && !runtime.baseDeps.isBrowserUsed;
+  turn.startPage = start.page && { ...start.page, ...(isNewBrowser && { isLoaded: true }) };
   runtime.turnFacts.recordStartupMilestone('initial_state_ready', {
     platform: mode.isMobile ? 'mobile' : 'web',
   });

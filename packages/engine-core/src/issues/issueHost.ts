@@ -25,7 +25,7 @@ export interface IssueHost
     | 'emit'
     | 'log'
   > {
-  readonly baseDeps: TesterDeps & Pick<ExplorerDeps, 'isChildAgent' | 'takesOverPage'>;
+  readonly baseDeps: TesterDeps & Pick<ExplorerDeps, 'isChildAgent' | 'takesOverPage' | 'isBrowserUsed'>;
   readonly turn: IssueLedger;
 }
 

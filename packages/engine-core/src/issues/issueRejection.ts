@@ -89,6 +89,7 @@ const refuse = (reason: string, instruction: string): Weighed => ({ refusal: { r
 /** Whether more was done than the known actions: by earlier turns, by another agent, or too long ago. */
 const isContinuation = ({ baseDeps, conversationTrace, loopEvidence }: IssueHost): boolean =>
   baseDeps.takesOverPage === true ||
+  baseDeps.isBrowserUsed === true ||
   loopEvidence.actionsOfRun.length >= MOST_ACTIONS_OF_RUN ||
   // The first request stands right behind the prompt.
   conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined) > 1;

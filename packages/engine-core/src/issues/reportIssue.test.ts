@@ -136,22 +136,14 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
   return { runtime, context, report, issues, messages, logged };
 }
 
-const RIGHT_SUM = {
-  title: 'Wrong sum',
-  description: '€3 and €15.00 should add up to €54.00, but the total shows €18.00.',
-};
+/** Against which a rule speaks. */
+const LIMIT = { title: 'Automated verification failed to capture the toast' };
 const saved: PageChange = { what: 'came', role: 'status', name: 'Profile saved' };
 const answered = did('click_at', { label: 'Save', clickTarget: target, changes: [saved] });
 
 test.each<[string, string, object, World]>([
-  ['a sum that is right', 'amount_is_right', RIGHT_SUM, {}],
-  ['a sum that is right on a phone', 'amount_is_right', RIGHT_SUM, { isMobile: true }],
-  [
-    'the limits of testing',
-    'automation_only',
-    { title: 'Automated verification failed to capture the toast' },
-    {},
-  ],
+  ['the limits of testing', 'automation_only', LIMIT, {}],
+  ['the limits of testing on a phone', 'automation_only', LIMIT, { isMobile: true }],
   ['no title', 'invalid_arguments', { title: ' ' }, {}],
 ])('a claim about %s is refused: %s', async (_about, reason, claim, world) => {
   const { report, issues, messages } = newExplorer(world);
@@ -165,7 +157,7 @@ test.each<[string, string, object, World]>([
 
 test.each([
   ['stands', {}, { status: 'pending', evidence: expect.not.objectContaining({ isUnweighed: true }) }, 1],
-  ['falls', RIGHT_SUM, { status: 'dismissed', dismissedAt: 0 }, 0],
+  ['falls', LIMIT, { status: 'dismissed', dismissedAt: 0 }, 0],
 ])('a report is shown before its judge has spoken, and then it %s', async (_, claim, filed, count) => {
   const verdict = Promise.withResolvers<void>();
   const judge = fakeModel(async request => {
@@ -203,7 +195,7 @@ test('a report outlives a stop that comes while its page still loads', async () 
 
 test('rules alone refuse nothing', async () => {
   const { report, issues } = newExplorer({ judge: silentJudge, actions: [save] });
-  for (const claim of [RIGHT_SUM, { title: 'A screenshot cannot verify the toast' }, { reproSteps: [] }])
+  for (const claim of [LIMIT, { reproSteps: [] }])
     expect(await report({ ...issue, ...claim })).toMatchObject({ status: 'reported' });
   // Of a report without steps the record tells how it came about.
   expect(issues.at(-1)?.reproSteps).toEqual(['Save the cart']);

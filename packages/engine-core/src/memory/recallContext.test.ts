@@ -36,15 +36,17 @@ const step = (text: string) => ({
 
 test('a turn is told by what it found, and else by what it covered', () => {
   const findings: Partial<JournalFindings> = {
-    summary: 'The cart works.',
-    verdict: 'ship',
-    issues: [{ title: 'Slow', severity: 'low' }],
+    summary: 'Nobody can pay.',
+    verdict: 'do_not_ship',
+    scenarios: ['Pay by card'],
+    issues: [{ title: 'Nobody can pay', severity: 'high' }],
   };
   expect(renderJournalEntries([entry('Test the cart', findings), entry('Look around')])).toBe(
     `Turn 2 (earlier): Goal="Test the cart" Lane=
-  Result: The cart works.
-  Verdict: ship
-  Issues: [low] Slow
+  Result: Nobody can pay.
+  Verdict: do_not_ship
+  Scenarios tested: Pay by card
+  Issues: [high] Nobody can pay
   Proposals: Test returns
 Turn 2 (earlier): Goal="Look around" Lane=
   Coverage: Cart: add, remove

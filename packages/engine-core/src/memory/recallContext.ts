@@ -23,7 +23,7 @@ function renderEntry(entry: JournalEntry): string {
 function renderFindings({ summary, verdict, rationale, scenarios, issues }: JournalFindings): string[] {
   const titles = (issues ?? []).map(({ severity, title }) => `[${severity}] ${title}`);
   const lines = [`  Issues: ${titles.join('; ') || 'none reported'}`];
-  if (scenarios?.length) lines.unshift(`  Scenarios verified: ${scenarios.join('; ')}`);
+  if (scenarios?.length) lines.unshift(`  Scenarios tested: ${scenarios.join('; ')}`);
   if (verdict) lines.unshift(`  Verdict: ${verdict}${rationale ? ` (${rationale})` : ''}`);
   if (summary) lines.unshift(`  Result: ${summary}`);
   return lines;
@@ -58,7 +58,7 @@ function describeSurface({ name, url, description, business_purpose }: AppMapSur
 function describeRuns(entries: readonly JournalEntry[]): string[] {
   const runs = entries.filter(entry => hasFindings(entry) || entry.isTask).slice(0, MAX_RUNS);
   if (runs.length === 0) return [];
-  const lines = ['', 'Prior test runs and what they actually verified:'];
+  const lines = ['', 'Prior test runs and what came of them:'];
   for (const [index, run] of runs.entries()) {
     lines.push(`- ${dateLabel(run)} — Goal: "${run.goal}"`);
     if (!hasFindings(run)) lines.push(NOTHING_KNOWN);

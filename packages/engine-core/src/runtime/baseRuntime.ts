@@ -1,7 +1,6 @@
 // biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
 import type { ChatMessage, ChatSession, PlanStepType, TraceEntry } from '@zorvanta/shared-types';
-import { withoutCorrection } from '../accounts/possibleSecrets.ts';
-import { withoutTypedPasswords } from '../accounts/typedAccounts.ts';
+import { withoutCorrection, withoutTypedPasswords } from '../accounts/typedAccounts.ts';
 import { ActionPaths } from '../actions/actionPaths.ts';
 import { BrowserActionExecutor } from '../actions/browserActionExecutor.ts';
 import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';

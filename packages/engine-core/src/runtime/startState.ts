@@ -36,6 +36,8 @@ export interface ShownPage extends Pick<EnvState, 'goesOn'> {
   url: string;
   /** Outline of its content. */
   pageSnapshot?: string;
+  /** For this agent. Otherwise it may have been left open, and be older than the last change of the app. */
+  isLoaded?: true;
 }
 
 export interface StartRequest
@@ -68,7 +70,7 @@ export async function readWebStartState(
     ? await authorship!.writtenAmong(projectId, texts)
     : texts;
   if (!computerUseService) throw new Error('No browser is available for this session.');
-  const { env, contextText } = await unlessAborted(runAbortSignal, () =>
+  const { env, contextText, isLoaded } = await unlessAborted(runAbortSignal, () =>
     resolveInitialBrowserState({
       computerUseService,
       sessionId,
@@ -92,7 +94,8 @@ export async function readWebStartState(
     lines.push('Page snapshot:', env.aiSnapshot);
     if (env.domChanges) lines.push('', env.domChanges);
   }
-  const page = { url: withoutNamedSecrets(env.url), pageSnapshot: env.aiSnapshot };
+  const url = withoutNamedSecrets(env.url);
+  const page = { url, pageSnapshot: env.aiSnapshot, ...(isLoaded && { isLoaded }) };
   return { contextText: lines.join('\n'), screenshot: env.screenshot, page };
 }
 
@@ -136,10 +139,11 @@ export async function readMobileStartState(
 /** Nothing when the session's device is ready from an earlier turn, with the app as the agent left it. */
 async function prepareDevice(
   runtime: MobileStartHost,
-  { id: sessionId, config: { mobileConfig: config = {} } }: ChatSession,
+  { id: sessionId, projectId, config: sessionConfig }: ChatSession,
   phones: IMobileMcpService,
   { isFirstMessage, beginsAnew, isAsLeft }: Omit<PhoneRequest, 'opening' | 'task'> & { isAsLeft: boolean },
 ): Promise<MobileSessionInitResult | undefined> {
+  const { mobileConfig: config = {}, loginCredentialIdentities, spelledOutCredentials } = sessionConfig;
   const activeDevice = isFirstMessage ? undefined : await phones.getActiveDevice(sessionId);
   const isReady = activeDevice !== undefined && isAsLeft && isConfiguredDevice(activeDevice, config);
   // Who was asked for help by an agent may have built the app anew.
@@ -152,6 +156,7 @@ async function prepareDevice(
   }
   const start: MobileSessionConfig = {
     ...deviceOf(config),
+    ...{ projectId, loginCredentialIdentities, spelledOutCredentials },
     shouldReinstallApp: isFirstMessage && isReinstalled(config),
     ...(beginsAnew && { beginsAnew }),
     ...(isReady && { isAsLeft: true }),

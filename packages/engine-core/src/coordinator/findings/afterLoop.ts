@@ -110,7 +110,8 @@ export async function emitFindingsIfMissing(runtime: LeadAgent, session: ChatSes
 export async function tellIfNobodyTested(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn, conversationTrace } = runtime;
   const { text = '', actionName } = turn.lastWord ?? {};
-  if (!(turn.asksForTest || turn.asksForRuns) || turn.childStates.size > 0) return;
+  // A re-test says so by itself.
+  if (turn.retested || !(turn.asksForTest || turn.asksForRuns) || turn.childStates.size > 0) return;
   if (!text || actionName || awaitsReply(runtime) || extractNumberedMenu(text)) return;
   const request = conversationTrace.findLastIndex(({ _userTurnAt }) => _userTurnAt !== undefined);
   const calls = conversationTrace.slice(request).flatMap(({ parts }) => parts.filter(isFunctionCallPart));

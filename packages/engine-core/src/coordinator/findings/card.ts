@@ -165,7 +165,7 @@ async function buildFindings(
   const { turn } = runtime;
   await readCardsOfWork(runtime);
   await fileBrokenControls(runtime, session);
-  const { notMet } = await lookAgain(runtime, session);
+  const { notMet, fixed } = await lookAgain(runtime, session);
   const children = testersOf(turn).filter(child => !wasGivenUp(child));
   const places = placesOf(children, session.config);
   const visited = [session.config.initialUrl, ...children.flatMap(({ result }) => result?.visitedUrls ?? [])];
@@ -180,7 +180,7 @@ async function buildFindings(
       areaNames: isFocused ? [] : arranged.areas.map(({ name }) => name),
       appUrl: session.config.initialUrl,
       isOfProduct: await readProducts(runtime, session, openAddresses(stored)),
-      ofWork: await issuesOfWork(turn, { places, notMet }),
+      ofWork: await issuesOfWork(turn, { places, notMet, fixed }),
       deleted: await deletedIssues(runtime, [...issuesOnCards(turn), ...issuesAlone(turn)], stored),
     });
     const onCard = new Set(collected.issues.map(({ id }) => id));

@@ -35,7 +35,8 @@ export interface OwnWords extends Pick<ToldInWords, 'missing'> {
 }
 
 interface Work {
-  request: string;
+  /** Absent where nobody wants to know whether all of it was tested. */
+  request?: string;
   children: readonly ChildState[];
   notTested: FindingsVerdict['not_tested'];
   /** Names of areas that agents may have tested since, under others. */

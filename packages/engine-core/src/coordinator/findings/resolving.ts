@@ -1,37 +1,22 @@
 // Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
-import {
-  type ChatSession,
-  displayedStepStatus,
-  type IssueRecord,
-  type IssueStatus,
-  isDecisive,
-  runVerdict,
-} from '@zorvanta/shared-types';
-import { kindOf } from '../../contracts/actionKinds.ts';
+import type { ChatSession, IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
-import type { ChildState } from '../../contracts/coordinator.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { copiesToChange, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
-import { isMetAgain, isSevere, routeOf } from '../../issues/sameIssues.ts';
-import { extractUrlLiterals, pageKey } from '../../reading/urls.ts';
-import { textOf } from '../../reading/words.ts';
+import { isSevere } from '../../issues/sameIssues.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
-import { areInOneSize, asItFaresNow, lastRunElsewhere, layoutOfRun } from '../chat/runsElsewhere.ts';
-import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
-import { layoutsOf, layoutToSee } from '../hearing/foundInSize.ts';
 import type { LeadAgent } from '../lead.ts';
-import { hasAnyTokenMatch } from '../project/areaNames.ts';
-import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
+import { calledFixed } from './calledFixed.ts';
 import { issuesAlone } from './cardIssues.ts';
-import { controlBehind, hasUsed } from './childIssues.ts';
-import { type RetestOutcome, readOutcome, wouldHaveMet } from './retestOutcome.ts';
-import { calledFixed } from './sameWork.ts';
+import { hasOwnPlanPassed, knownBefore, outcomeSince } from './outcomeSince.ts';
+import type { RetestOutcome } from './retestOutcome.ts';
 
 interface Resolution {
   /** As it is stored now. */
   issue: IssueRecord;
+  outcome: RetestOutcome;
   isRetested: boolean;
 }
 
@@ -40,18 +25,20 @@ export async function resolveIfRetested(
   runtime: LeadAgent,
   session: ChatSession,
   id: string,
-  /** As the agents tell it, where that was read before. */
-  outcome?: RetestOutcome,
+  /** Where somebody has looked already. */
+  known?: RetestOutcome,
 ): Promise<Resolution | undefined> {
-  const { issuesRepo } = runtime.baseDeps;
+  const { turn, baseDeps } = runtime;
+  const { issuesRepo } = baseDeps;
   const { projectId } = session;
   const stored = await issuesRepo.list(projectId);
   const record = stored.find(each => each.id === id);
-  const known = record ?? issueOnCard(runtime, projectId, id);
-  if (!known) return undefined;
-  const isRetested = ['gone', 'not_met'].includes(
-    await outcomeSince(runtime, session, known, stored, outcome),
-  );
+  const found = record ?? issueOnCard(runtime, projectId, id);
+  if (!found) return undefined;
+  // By a click on "Re-test issue", or by a word that it is fixed.
+  const isSent = turn.retested === id || turn.isAfterFix;
+  const outcome = known ?? (await outcomeSince(runtime, session, found, stored, { isSent, isHeard: true }));
+  const isRetested = outcome === 'gone' || outcome === 'not_met';
   const now = Date.now();
   const settle = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
@@ -64,16 +51,16 @@ export async function resolveIfRetested(
         }
       : issue;
   // The user may have deleted it meanwhile.
-  const issue = record ? await issuesRepo.change(id, settle) : settle(known);
+  const issue = record ? await issuesRepo.change(id, settle) : settle(found);
   if (!issue) return undefined;
   if (!record && isRetested) await issuesRepo.upsert(issue);
-  if (issue.status === 'resolved') {
-    if (isRetested) runtime.turn.gone.add(issue.title);
+  if (isRetested && issue.status === 'resolved') {
+    turn.gone.add(issue.title);
     for (const { copy, status } of copiesToChange(issue, 'resolved', stored)) {
       await issuesRepo.change(copy.id, each => ({ ...each, status, resolvedAt: now, updatedAt: now }));
     }
   }
-  return { issue, isRetested };
+  return { issue, outcome, isRetested };
 }
 
 /** What the user has said of it in the chat. On its cards that counts like a click, and can be taken back there. */
@@ -112,6 +99,8 @@ interface SecondLook {
   gone: string[];
   /** Ids of those that agents did not meet who had come for something else. Nothing is settled by that alone. */
   notMet: ReadonlySet<string>;
+  /** Ids of those that the user calls fixed, and nobody has met again. */
+  fixed: ReadonlySet<string>;
 }
 
 /**
@@ -123,34 +112,40 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   const notMet = new Set<string>();
   const gone: string[] = [];
   const isNews = [...turn.childStates.values()].some(({ isEarlier }) => !isEarlier);
-  if (turn.retested || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn)))) return { gone, notMet };
+  if (turn.retested || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn))))
+    return { gone, notMet, fixed: new Set() };
   const stored = await baseDeps.issuesRepo.list(session.projectId);
   const shown = [
     ...(cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? []),
     ...issuesAlone(turn).map(({ issue }) => issue),
   ];
-  const open = [
-    ...stored.filter(issue => isSevere(toReportedIssue(issue)) && isOpen(issue, stored)),
-    ...shown.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue))),
-  ];
-  const fixed = turn.isAfterFix ? calledFixed(turn, open).map(({ id }) => id) : [];
-  const looks = [...new Set(open.map(issue => issue.id))].map(async id => {
+  const severe = knownBefore(turn, stored).filter(
+    issue => isSevere(toReportedIssue(issue)) && isOpen(issue, stored),
+  );
+  // In the order in which the user reads them: "the second one is fixed".
+  const known = [...new Map([...shown, ...severe].map(issue => [issue.id, issue])).values()];
+  const named = await calledFixed(runtime, known);
+  const fixed = new Set(named?.map(({ id }) => id));
+  const open = known.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue)));
+  const looks = open.map(async ({ id }) => {
     const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
+    const isSent = fixed.has(id);
     // Of what only other chats know, the user has not asked. Its own plan tells by itself.
-    const told = turn.isAfterFix || shown.some(each => each.id === id) ? undefined : 'unclear';
-    const outcome = issue && (await outcomeSince(runtime, session, issue, stored, told));
+    const isHeard = isSent || !named || shown.some(each => each.id === id);
+    const outcome = issue && (await outcomeSince(runtime, session, issue, stored, { isSent, isHeard }));
     // After "I fixed the total" a mere word about the voucher does not close that as well.
-    const isMereWord = issue && outcome === 'gone' && turn.isAfterFix && !fixed.includes(id);
+    const isMereWord = issue && outcome === 'gone' && turn.isAfterFix && named && !isSent;
     const isDoubted = isMereWord && !(await hasOwnPlanPassed(runtime, issue));
     return { id, outcome: isDoubted ? 'not_met' : outcome };
   });
   for (const { id, outcome } of await Promise.all(looks)) {
-    if (outcome === 'gone' || (outcome === 'not_met' && fixed.includes(id))) {
+    if (outcome === 'gone' || (outcome === 'not_met' && fixed.has(id))) {
       const resolution = await resolveIfRetested(runtime, session, id, outcome);
       if (resolution?.issue.status === 'resolved') gone.push(resolution.issue.title);
     } else if (outcome === 'not_met') notMet.add(id);
+    else if (outcome === 'there') fixed.delete(id);
   }
-  return { gone: [...new Set(gone)], notMet };
+  return { gone: [...new Set(gone)], notMet, fixed };
 }
 
 /** What a guest does not meet may be there still for all others. */
@@ -160,133 +155,4 @@ const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean => asked.at(-1)?.s
 function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
   const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id && issue.source);
   return shown && issueFromCard(shown.issue, { projectId, sessionId, seenAt: shown.shownAt });
-}
-
-/** Agents of the turn were told of these. */
-export const knownBefore = (
-  { startedAt }: CoordinatorTurn,
-  stored: readonly IssueRecord[],
-): readonly IssueRecord[] => stored.filter(({ createdAt = 0 }) => createdAt < startedAt);
-
-/** A plan that fails again may fail for this very issue. */
-const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
-
-/** Of agents that were sent there later. `told` is what they tell of it, where that was read before. */
-async function outcomeSince(
-  runtime: LeadAgent,
-  session: ChatSession,
-  issue: IssueRecord,
-  stored: readonly IssueRecord[],
-  told?: RetestOutcome,
-): Promise<RetestOutcome> {
-  const { turn } = runtime;
-  const { createdAt = 0 } = issue;
-  if (createdAt >= turn.startedAt) return 'unclear';
-  const known = toReportedIssue(issue);
-  const children = [...turn.earlierRuns, ...turn.childStates.values()];
-  const others = knownBefore(turn, stored);
-  const meetings = children.filter(({ result }) =>
-    result?.issues.some(other => isMetAgain(known, other, others)),
-  );
-  if (meetings.some(({ isEarlier }) => !isEarlier)) return 'there';
-  const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
-  const later = children.filter(
-    child =>
-      child.startTime >= lastSeen &&
-      child.endTime !== undefined &&
-      hasTested(child) &&
-      !isDoubtful(child) &&
-      // A plan has its own size, and repeats in it what has failed there.
-      (child.run || layoutsOf(child, session.config).includes(layoutToSee(known, session.config))) &&
-      // A plan does its steps and no more, whatever pages it passes.
-      (!child.run || turn.retested || turn.isAfterFix || isAbout(child, issue)),
-  );
-  if (await hasOwnPlanPassed(runtime, issue)) {
-    if (await hasFailedForIt(runtime, issue)) return 'gone';
-    // What it met beside its steps may be there still, though they pass. But who has just run it again has looked.
-    if (later.some(({ planId, isEarlier }) => planId === issue.relatedTestPlanId && !isEarlier))
-      return 'not_met';
-  }
-  if (told === 'unclear' || later.length === 0 || !(await haveRepeated(runtime, issue, later)))
-    return 'unclear';
-  return told ?? readOutcome(runtime, known, later);
-}
-
-/** It repeats the steps by itself. What passes on production may fail on staging. */
-async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise<boolean> {
-  const { url, createdAt = 0, updatedAt = createdAt, relatedTestPlanId: planId } = issue;
-  if (!planId) return false;
-  const { earlierRuns, childStates } = runtime.turn;
-  const latest = [...earlierRuns, ...childStates.values()].findLast(
-    child => child.planId === planId && child.run && isDecisive(verdictOf(child.run)),
-  );
-  const last = latest && (await asItFaresNow(runtime, latest));
-  const { detectedInRunId: runId = '' } = issue;
-  const isThere =
-    areInOnePlace(url, last?.run?.startUrl) &&
-    areInOneSize(await layoutOfRun(runtime, last?.run?.id ?? ''), await layoutOfRun(runtime, runId));
-  if (last && !isDoubtful(last) && last.startTime >= createdAt && isThere) return true;
-  const since = Math.max(updatedAt, last && isDoubtful(last) ? (last.endTime ?? 0) : 0);
-  const elsewhere = await lastRunElsewhere(runtime, planId, { address: url, runId, since });
-  return elsewhere !== undefined && runVerdict(elsewhere) === 'pass';
-}
-
-/** A run also reports what it meets beside its steps, and they may pass whatever becomes of that. */
-async function hasFailedForIt(
-  { baseDeps }: LeadAgent,
-  { detectedInRunId = '', relatedStepIndex }: IssueRecord,
-): Promise<boolean> {
-  const run = await baseDeps.testPlanV2RunRepo?.get?.(detectedInRunId).catch(() => undefined);
-  const step = run?.stepResults?.findLast(({ stepIndex }) => stepIndex === relatedStepIndex);
-  return step !== undefined && displayedStepStatus(step) === 'failed';
-}
-
-/** By the names of what it has tested. */
-const isAbout = ({ label, result }: ChildState, { title, description = '' }: IssueRecord): boolean =>
-  hasAnyTokenMatch(`${title} ${description}`, [
-    label,
-    ...(result?.coverage ?? []).flatMap(({ area, tested }) => [area, ...tested]),
-  ]);
-
-/** Whether the records show that an agent did what it takes to see the defect, whatever agents and judges say. */
-async function haveRepeated(
-  runtime: LeadAgent,
-  issue: IssueRecord,
-  agents: readonly ChildState[],
-): Promise<boolean> {
-  const { baseDeps, sessionId, turn } = runtime;
-  const { id, url } = issue;
-  const control = controlBehind(issue);
-  const isAskedFor = turn.retested === id;
-  const page = pageKey(url ?? '');
-  // Whoever repeats the steps may make an order of a number of its own.
-  const isOfItsKind = (address: string) =>
-    URL.parse(address)?.origin === URL.parse(url)?.origin && routeOf(address) === routeOf(url);
-  const isThere = (address = '') => pageKey(address) === page || (isAskedFor && isOfItsKind(address));
-  const isOpened = (before: string | undefined, pages: readonly string[]) =>
-    pages.some((address, at) => isThere(address) && !isThere(at > 0 ? pages[at - 1] : before));
-  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
-  const stepsOf = (agent: ChildState) => messages.filter(({ childAgent }) => childAgent?.id === agent.id);
-  const seenBy = (agent: ChildState) => stepsOf(agent).flatMap(step => step.url ?? []);
-  const hasUsedIt = (agent: ChildState, control: string) => {
-    const { deeds, visitedUrls = [] } = agent.result ?? {};
-    const uses = deeds ?? stepsOf(agent).map(({ actionArgs }) => textOf(actionArgs?.label));
-    return hasUsed(uses, control) && (!page || [...visitedUrls, ...seenBy(agent)].some(isThere));
-  };
-  const hasOpened = ({ result, intent, startTime }: ChildState, seen: readonly string[]) => {
-    const visited = result?.visitedUrls ?? [];
-    // A page that was left open in the browser may be from before the fix.
-    const isSentThere = extractUrlLiterals(intent?.taskText).some(isThere);
-    const last = messages.findLast(step => step.childAgent && step.url && step.timestamp < startTime);
-    return isOpened(isSentThere ? undefined : last?.url, visited) || isOpened(visited[0], seen);
-  };
-  const isReloaded = (agent: ChildState) =>
-    stepsOf(agent).some(step => kindOf(step.actionName ?? '') === 'navigate' && isThere(step.url));
-  // A phone has no addresses, and neither has an issue that only its card told of.
-  const near = agents.filter(agent =>
-    page ? hasOpened(agent, seenBy(agent)) || isReloaded(agent) : isAskedFor || isAbout(agent, issue),
-  );
-  if (!control) return near.length > 0;
-  const isUsed = agents.some(agent => hasUsedIt(agent, control) && (page || near.includes(agent)));
-  return isUsed || (near.length > 0 && (await wouldHaveMet(runtime, toReportedIssue(issue), control, near)));
 }

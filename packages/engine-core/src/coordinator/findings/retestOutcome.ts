@@ -6,8 +6,10 @@ import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
 
 /** "not_met": by agents that were not sent to look for it. */
-export type RetestOutcome = 'there' | 'gone' | 'not_met' | 'unclear';
-const OUTCOMES: Record<string, RetestOutcome> = {
+type ToldOutcome = 'there' | 'gone' | 'not_met' | 'unclear';
+/** "not_tried": the records show nobody doing what it takes to see the defect, whatever agents say. */
+export type RetestOutcome = ToldOutcome | 'not_tried';
+const OUTCOMES: Record<string, ToldOutcome> = {
   STILL_THERE: 'there',
   GONE: 'gone',
   NOT_MET: 'not_met',
@@ -24,15 +26,24 @@ const MOST_CHARS = 2000;
 
 const latestWish = ({ turn }: LeadAgent): string => turn.asked.at(-1)?.text ?? turn.goal;
 
+/** What it takes to see the defect was done: by the control that had shown it, or in another way. */
+export type Repetition = 'as_before' | 'otherwise';
+
 /** Without an answer it is unclear. */
 export async function readOutcome(
   runtime: LeadAgent,
   issue: ReportedIssue,
   children: readonly ChildState[],
-): Promise<RetestOutcome> {
-  const question = { system: QUESTION, prompt: describe(runtime, issue, children), timeoutMs: 30_000 };
+  repetition?: Repetition,
+): Promise<ToldOutcome> {
+  const described = describe(runtime, issue, children);
+  const prompt = repetition === 'otherwise' ? `${described}\n\n${SAME_IN_EFFECT}` : described;
+  const question = { system: QUESTION, prompt, timeoutMs: 30_000 };
   return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label ?? 'unclear';
 }
+
+const SAME_IN_EFFECT =
+  'Their deeds were compared with the steps: they used another control, but would have met the defect all the same. So the steps count as repeated.';
 
 const SAME_USE = `An app had a defect, and agents have been at its place again. It was found after a certain control had been used, and the records tell of no control by that name. If the defect were still there, would what these agents have done show it all the same? Judge by what they have done, not by what they say of the result, and answer with one token:
 ENOUGH: they did the same in another way, such as with the keyboard, by a link, or with the same control under a new name or in another language. Or the defect is one of text, layout or looks, which shows before anything is used.

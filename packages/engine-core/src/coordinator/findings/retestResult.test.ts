@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
-import type { Answer } from '../../runtime/runtime.fixture.ts';
+import { type Answer, fakeBrowser } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
 
@@ -33,9 +33,13 @@ test.each([
   ['the agent was elsewhere', [repeat], goTo('orders'), 'GONE', 'Not clear yet', 'confirmed'],
   ['it has another number now', [repeat], goTo('cart/18'), 'GONE', 'Gone', 'resolved'],
 ])('a re-test ends with a plain answer: %s', async (_, work, explorer, word, outcome, status) => {
+  const asked: string[] = [];
   const chat = newCoordinator({
     explorer: () => explorer,
-    question: prompt => (prompt.includes('known defect') && word ? say(word) : undefined),
+    question: prompt => {
+      asked.push(prompt);
+      return prompt.includes('known defect') && word ? say(word) : undefined;
+    },
   });
   const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'confirmed' };
   const url = explorer === TESTED ? 'https://shop.test/cart' : 'https://shop.test/cart/17';
@@ -45,7 +49,26 @@ test.each([
   expect(chat.store.messages.at(-1)?.text).toMatch(new RegExp(`^\\*\\*${outcome}:\\*\\* ${title}`));
   expect(chat.store.issues.get('i1')?.status).toBe(status);
   expect(findingsIn(chat)).toEqual([]);
+  // There is no card that would tell what else was to be tested.
+  expect(asked.filter(prompt => prompt.includes('each thing that the request wants tested'))).toEqual([]);
 });
+
+test.each(['https://shop.test/cart', ''])(
+  'a judge who wavers is asked once, and the answer is what becomes of the issue at "%s"',
+  async url => {
+    const words = ['GONE', 'UNCLEAR'];
+    const chat = newCoordinator({
+      explorer: () => TESTED,
+      question: prompt => (prompt.includes('known defect') ? say(words.shift()!) : undefined),
+    });
+    const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'confirmed' };
+    chat.store.issues.set('i1', { ...issue, url, createdAt: 1, reproSteps: [] } as unknown as IssueRecord);
+    chat.script(repeat, resolve, say('I have added two lamps.'));
+    await chat.runtime.sendMessage(chat.session, `[retest:i1] Re-test issue "${title}"`);
+    expect(chat.store.messages.at(-1)?.text).toMatch(/^\*\*Gone:/);
+    expect(chat.store.issues.get('i1')?.status).toBe('resolved');
+  },
+);
 
 const use = (label: string) => callTool('click_at', { label, intent: 'Try it', screen: 'Cart' });
 const [note, open, , done] = TESTED as [Answer, Answer, Answer, Answer];
@@ -55,7 +78,7 @@ test.each([
   ['only looked', 'Paying fails after two tries to pay', [note, open, use('Help'), done], 'draft'],
   ['used it', 'Nothing happens on "Pay"', [note, open, use('Pay'), done], 'resolved'],
   ['used it by its new name', '"Pay" is not translated', [note, open, use('Bezahlen'), done], 'resolved'],
-  ['had its page open from before', 'The total is wrong', [note, use('Help'), done], 'draft'],
+  ['had its page loaded anew for it', 'The total is wrong', [note, use('Help'), done], 'resolved'],
   ['opened its page anew', 'The total is wrong', [note, open, use('Help'), done], 'resolved'],
 ])('a careless judge calls a blocker gone, and the agent has %s', async (_, title, again, status) => {
   const found = callTool('report_issue', {
@@ -63,13 +86,16 @@ test.each([
     ...{ confidence: 0.9, reproSteps: ['Open the cart', 'Look'] },
   });
   let answers = [note, open, use('Pay'), found, done];
+  // It stays open for the next agent.
+  const browser = { ...fakeBrowser([], async () => {}), getStorageState: async () => ({}) as never };
   const chat = newCoordinator({
+    deps: { computerUseService: browser },
     explorer: () => answers,
     question: prompt =>
       prompt.includes('exactly one token')
         ? say('QA_TASK_SPECIFIC')
         : prompt.includes('known defect')
-          ? say('GONE')
+          ? say(!prompt.includes('Bezahlen') || prompt.includes('count as repeated') ? 'GONE' : 'UNCLEAR')
           : prompt.includes('The control: "pay"')
             ? say(prompt.includes('Bezahlen') ? 'ENOUGH' : 'NOT_ENOUGH')
             : undefined,
@@ -83,7 +109,13 @@ test.each([
   answers = again;
   chat.script(look, say('It works now.'));
   await chat.runtime.sendMessage(chat.session, `[retest:${issue!.id}] Re-test it`);
-  expect(chat.store.messages.at(-1)?.text).toContain(status === 'resolved' ? 'Gone' : 'Nobody has looked');
+  const said = chat.store.messages.filter(({ role }) => role === 'model').at(-1)?.text;
+  expect(said).toContain(status === 'resolved' ? 'Gone' : 'Nobody has looked');
+  // What the lead agent makes of it stands behind what is known.
+  expect(said).toMatch(/^\*\*(?:Gone|Not clear yet).*It works now\.$/s);
+  expect(
+    chat.store.messages.filter(({ role, text }) => role === 'model' && text === 'It works now.'),
+  ).toEqual([]);
   expect(chat.store.issues.get(issue!.id)?.status).toBe(status);
 });
 

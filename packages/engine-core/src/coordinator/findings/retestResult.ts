@@ -1,5 +1,5 @@
 // A click on "Re-test issue" asks whether it is still there. The turn ends with a plain answer, whatever the model has said.
-import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
+import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { isCalledRightAt, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
@@ -13,11 +13,10 @@ import { childrenEnded } from '../sending/background.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
-import { controlBehind } from './childIssues.ts';
 import { whyNotTested } from './notTested.ts';
+import { knownBefore, tellWhatIsMissing } from './outcomeSince.ts';
 import { readOwnWords } from './ownWords.ts';
-import { decideForUser, knownBefore, resolveIfRetested } from './resolving.ts';
-import { readOutcome } from './retestOutcome.ts';
+import { decideForUser, resolveIfRetested } from './resolving.ts';
 import { fileBrokenControls, fileToldFaults } from './toldFaults.ts';
 
 export async function tellRetestResult(runtime: LeadAgent, session: ChatSession, id: string): Promise<void> {
@@ -27,6 +26,7 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   await fileBrokenControls(runtime, session);
   const issue = await findKnownIssue(runtime, session, id);
   if (!issue || asksUser(turn)) return;
+  const own = await takeLastWord(runtime);
   await fileToldBesides(runtime, session, id);
   const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
   const found = children.flatMap(({ result }) => result?.issues ?? []);
@@ -37,8 +37,20 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   // The answer is about one issue alone.
   if (others.length > 0) await emitFindingsIfMissing(runtime, session);
   await Promise.all(children.map(child => putFindingsAway(runtime, child)));
-  await emitCoordinatorMessage(runtime, session, `**${outcome}:** ${issue.title}${more && `\n\n${more}`}`);
+  const answer = [`**${outcome}:** ${issue.title}`, more, own && `The lead agent's own words: ${own}`];
+  await emitCoordinatorMessage(runtime, session, answer.filter(Boolean).join('\n\n'));
   await forgetResults(runtime, children);
+}
+
+/** "It works now" may be wrong, and must not stand in front of what is known. From here on it is a thought like others. */
+async function takeLastWord(runtime: LeadAgent): Promise<string> {
+  const { turn, baseDeps, sessionId } = runtime;
+  const { id = '', text = '', actionName } = turn.lastWord ?? {};
+  if (!text || actionName) return '';
+  const asThought = (stored: ChatMessage): ChatMessage => ({ ...stored, role: 'system' });
+  const message = await baseDeps.chatRepo.changeMessage(sessionId, id, asThought);
+  if (message) runtime.emit('message:added', { sessionId, message });
+  return text;
 }
 
 /** "The total is right now, but nobody can pay": the plain answer has no room for that. */
@@ -49,7 +61,7 @@ async function fileToldBesides(runtime: LeadAgent, session: ChatSession, id: str
   // The one that was asked about may be closed. The answer tells of it.
   const known = stored.filter(issue => isOpen(issue, stored) || issue.id === id);
   const { faults } = await readOwnWords(runtime, {
-    ...{ request: '', notTested: [], leftOver: [], before: [], config: session.config },
+    ...{ notTested: [], leftOver: [], before: [], config: session.config },
     children: [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier),
     issues: known.map(issue => ({
       ...toReportedIssue(issue),
@@ -71,27 +83,18 @@ async function judge(
     const last = children.at(-1);
     return ['Not clear yet', last ? whyNotTested(last) : 'No agent has tested it again.'];
   }
-  switch (isMet ? 'there' : await readOutcome(runtime, issue, children)) {
+  const resolution = isMet ? undefined : await resolveIfRetested(runtime, session, issue.id);
+  switch (isMet ? 'there' : resolution?.outcome) {
     case 'there':
       return ['Still there', (await reopen(runtime, session, issue)) ? REOPENED : ''];
     case 'gone':
-    case 'not_met': {
-      const resolution = await resolveIfRetested(runtime, session, issue.id, 'gone');
-      if (!resolution) return ['Gone', ''];
-      const { isRetested, issue: stored } = resolution;
-      return isRetested ? ['Gone', RESOLVED] : ['Not clear yet', tellWhatIsMissing(stored)];
-    }
+    case 'not_met':
+      return ['Gone', RESOLVED];
+    case 'not_tried':
+      return ['Not clear yet', tellWhatIsMissing(resolution!.issue)];
     default:
       return ['Not clear yet', 'The agent does not say whether it has met the issue again.'];
   }
-}
-
-function tellWhatIsMissing(issue: IssueRecord): string {
-  const control = controlBehind(issue);
-  const { url } = issue;
-  return control
-    ? `Nobody has looked: it shows when "${control}" is used${url && ` at ${url}`}, and no agent has done that.`
-    : `Nobody has looked: no agent has opened ${url || 'its page'}, where it was found.`;
 }
 
 /**

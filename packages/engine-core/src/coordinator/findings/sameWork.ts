@@ -8,7 +8,6 @@ import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { cardsOf, lastFindingsAt } from '../chat/cards.ts';
 import { isRepeatedBy } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
-import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
 export const workBeganAt = ({ asked }: Pick<CoordinatorTurn, 'asked'>): number =>
@@ -67,29 +66,21 @@ type SinceFound = FindingsIssue & Required<Pick<FindingsIssue, 'since'>>;
 
 /**
  * As long as nothing has come of an issue since, it counts as on the day it was found. `places` are those of the new card:
- * what was found on staging need not be on production. Who repeated the steps of those in `notMet` has met nothing.
+ * what was found on staging need not be on production. Who repeated the steps of those in `notMet` has met nothing, and those in
+ * `fixed` are called so by the user.
  */
 export function issuesOfWork(
   turn: CoordinatorTurn,
-  { places, notMet }: { places: readonly string[]; notMet: ReadonlySet<string> },
+  {
+    places,
+    notMet,
+    fixed,
+  }: { places: readonly string[]; notMet: ReadonlySet<string>; fixed: ReadonlySet<string> },
 ): SinceFound[] {
-  const issues = asLastSeen(turn, places);
-  const fixed = turn.isAfterFix ? calledFixed(turn, issues) : [];
-  return issues.map(issue => {
-    if (fixed.includes(issue)) return { ...issue, since: 'called_fixed' };
+  return asLastSeen(turn, places).map(issue => {
+    if (fixed.has(issue.id)) return { ...issue, since: 'called_fixed' };
     return notMet.has(issue.id) ? { ...issue, since: 'not_met_again' } : issue;
   });
-}
-
-/** "I fixed the total" says nothing of the voucher, and "I fixed it" may mean all of them. */
-export function calledFixed<Issue extends { title: string }>(
-  { asked }: Pick<CoordinatorTurn, 'asked'>,
-  issues: readonly Issue[],
-): readonly Issue[] {
-  const { text = '', isFixed } = asked.at(-1) ?? {};
-  // "Check that it works" does not mean what "does not work" alone.
-  const named = isFixed === 'all' ? [] : issues.filter(({ title }) => hasAnyTokenMatch(title, [text]));
-  return named.length > 0 ? named : issues;
 }
 
 /** Found by this work, and not only listed on its cards. Each defect once: who meets it again may have filed it anew. */

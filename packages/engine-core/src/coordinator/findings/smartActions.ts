@@ -58,7 +58,7 @@ function entryHasDerivationSignal({ findings, proposals }: JournalEntry): boolea
 // ---- The question
 
 const TASK = `You propose what to test next in an app. Below are the facts of an earlier test; somebody who comes back to the project reads your proposals.
-Write two to four in the language of the goal, best about issues that may be mended by now and about what was not tested:
+Write one to four in the language of the goal, best about issues that may be mended by now and about what was not tested:
 - "label": up to ${MAX_LABEL_WORDS} words that begin with a verb and say what one gains, not how it is done
 - "why": what it rests on, in one short line without a time, because it may be read weeks later
 - "prompt": one sentence that the user could send as it is

@@ -195,6 +195,12 @@ class Week {
       return say(this.#isLookedAgain ? 'GONE' : 'NOT_MET');
     }
     if (prompt.includes('exactly one token')) return say(this.#label);
+    if (prompt.includes('something is fixed')) {
+      const said = defectIn(prompt.split("The user's words:")[1]);
+      const known = Array.from(prompt.matchAll(/^(\d+)\. (.*)/gm));
+      const meant = known.flatMap(([, number, text]) => (defectIn(text) === said ? [Number(number)] : []));
+      return callTool(tool, { meant });
+    }
     if (!prompt.includes('Agents tested an app')) return undefined;
     const faults = Array.from(prompt.matchAll(/\((S\d+)\) ([^(\n]*)/g), ([, sentence, text]) => {
       const { title = '', severity } = defectIn(text) ?? {};

@@ -353,6 +353,8 @@ test.each([
   ['The total is right now, look again', 'UNCLEAR', 'do_not_ship'],
   // Of the other one that is only a word.
   ['The total is right now, look again', 'GONE', 'conditional_ship'],
+  // A word in common says nothing.
+  ['The sum is right now, look at the orders again', 'GONE', 'conditional_ship'],
   ['I fixed it, look again', 'GONE', 'ship'],
   ['Are they fixed now?', 'GONE', 'ship'],
 ])('of two blockers "%s" is said, and of both a judge says %s: %s', async (next, outcome, headline) => {
@@ -363,24 +365,29 @@ test.each([
   let answers = [...WORK['found a blocker'], twice, done!];
   let label = 'QA_TASK_SPECIFIC';
   const chat = newCoordinator({
-    question: prompt =>
-      prompt.includes('exactly one token')
-        ? say(label)
-        : prompt.includes('known defect')
-          ? say(outcome)
-          : undefined,
+    question(prompt, tool) {
+      if (prompt.includes('exactly one token')) return say(label);
+      const [, total] = /(\d)\. The total is wrong/.exec(prompt) ?? [];
+      if (tool && prompt.includes('something is fixed'))
+        return callTool(tool, { meant: /words: .*right now/.test(prompt) ? [Number(total)] : [1, 2] });
+      return prompt.includes('known defect') ? say(outcome) : undefined;
+    },
     explorer: () => answers,
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
   [answers, label] = [TESTED, `QA_TASK_CONTINUATION ${next.includes('they') ? 'ALL_FIXED' : 'FIXED'}`];
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
   await chat.runtime.sendMessage(chat.session, next);
-  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', headline]);
+  const verdicts = findingsIn(chat).map(({ data }) => data.verdict);
+  expect(verdicts.map(({ recommendation }) => recommendation)).toEqual(['do_not_ship', headline]);
+  const isGone = verdicts[1]!.rationale.includes(`No longer there: ${TITLE}`);
+  expect(isGone).toBe(outcome === 'GONE');
 });
 
 test.each([
   ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'GONE', 'ship'],
   ['I fixed it, test the cart again', 'QA_TASK_CONTINUATION FIXED', 'UNCLEAR', 'conditional_ship'],
+  ['Is it fixed now?', 'QA_TASK_CONTINUATION FIXED', 'STILL_THERE', 'do_not_ship'],
   ['Test the cart again', 'QA_TASK_SPECIFIC', 'GONE', 'ship'],
   ['And now the delivery', 'QA_TASK_CONTINUATION', 'NOT_MET', 'conditional_ship'],
   // The defect may show only to those who are signed in.
@@ -402,6 +409,78 @@ test.each([
   const { verdict } = findingsIn(chat).at(-1)!.data;
   expect(verdict.recommendation).toBe(headline);
   expect(verdict.rationale).toContain(TITLE);
+});
+
+test.each([
+  ['I fixed it, look again', 'QA_TASK_CONTINUATION FIXED', 'https://shop.test/orders/18', 'ship'],
+  // Another order may be right without any change.
+  ['Test the orders again', 'QA_TASK_SPECIFIC', 'https://shop.test/orders/18', 'conditional_ship'],
+  ['I fixed it, look again', 'QA_TASK_CONTINUATION FIXED', 'https://shop.test/basket', 'conditional_ship'],
+])('a blocker at /orders/17, and "%s" (%s) at %s: %s', async (next, label, place, headline) => {
+  let url = 'https://shop.test/orders/17';
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say(url === place ? label : 'QA_TASK_SPECIFIC');
+      return prompt.includes('known defect') ? say('GONE') : undefined;
+    },
+    explorer: () => [
+      note!,
+      callTool('navigate', { url, intent: 'See it', screen: 'Orders' }),
+      ...(url === place ? [] : [reportIssue]),
+      ...[pay!, done!],
+    ],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the orders');
+  const [issue] = chat.store.issues.values();
+  chat.store.issues.set(issue!.id, { ...issue!, url });
+  url = place;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Orders', prompt: 'Order' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, next);
+  const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect(headlines).toEqual(['do_not_ship', headline]);
+});
+
+test.each([
+  ['The second one is fixed', [2], 'GONE', 'Orders are charged twice', 'conditional_ship'],
+  // Where nobody can tell which one is meant, those whom the user has sent for something else close nothing.
+  ['I fixed the total', undefined, 'NOT_MET', '', 'do_not_ship'],
+  ['I fixed the total', [], 'GONE', TITLE, 'do_not_ship'],
+  // Another order may be right without any change.
+  ['I fixed the total', [1], 'NOT_MET', TITLE, 'do_not_ship'],
+])('of two blockers on a card, and two of other chats, "%s" (%j, %s) closes "%s": %s', async (...turn) => {
+  const [next, meant, outcome, closed, headline] = turn;
+  const twice = callTool('report_issue', {
+    ...{ title: 'Orders are charged twice', description: 'One order shows two payments.', severity: 'high' },
+    ...{ category: 'logical', confidence: 0.9, reproSteps: ['Open an order'] },
+  });
+  const see = (path: string) =>
+    callTool('navigate', { url: `https://shop.test/${path}`, intent: 'See it', screen: 'Home' });
+  let isLookedAgain = false;
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      if (prompt.includes('exactly one token'))
+        return say(isLookedAgain ? 'QA_TASK_CONTINUATION FIXED' : 'QA_TASK_SPECIFIC');
+      if (tool && prompt.includes('something is fixed')) return meant ? callTool(tool, { meant }) : say('Hm');
+      return prompt.includes('known defect') ? say(outcome) : undefined;
+    },
+    explorer: () =>
+      isLookedAgain
+        ? [note!, open!, pay!, see('orders/18'), done!]
+        : [note!, open!, reportIssue, twice, done!],
+  });
+  for (const title of ['Nobody can sign in', 'Orders are charged twice']) {
+    const record = { id: title, title, severity: 'high', status: 'pending', createdAt: 1, reproSteps: [] };
+    chat.store.issues.set(title, record as unknown as IssueRecord);
+  }
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  for (const issue of chat.store.issues.values())
+    if (issue.title.includes('twice')) issue.url = 'https://shop.test/orders/17';
+  isLookedAgain = true;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, next);
+  for (const { title, status } of chat.store.issues.values())
+    expect([title, status === 'resolved']).toEqual([title, title === closed]);
+  expect(findingsIn(chat).at(-1)!.data.verdict.recommendation).toBe(headline);
 });
 
 test('a small defect that was found before a stop, and mended since, is no news', async () => {

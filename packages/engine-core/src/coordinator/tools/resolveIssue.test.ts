@@ -134,9 +134,48 @@ test.each<[string, Case, string]>([
 );
 
 test.each([
+  ['was loaded for the next one', { hasLoadedFirst: true }, 'resolved'],
+  ['may be from before the fix', {}, 'confirmed'],
+] as const)('the page on which one agent ended %s', async (_, start, status) => {
+  const next = explorer('Cart', { visitedUrls: [cart], ...start }, { startTime: 6 });
+  const { chat, end } = await turnWith([next], judgedAs('GONE'));
+  const childAgent = { id: 'earlier', label: 'Cart', type: 'explorer' } as const;
+  const step = { id: 'm1', sessionId: 'chat', role: 'system', text: '', timestamp: 4, url: cart, childAgent };
+  chat.store.messages.push(step as never);
+  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'The total is wrong', url: cart };
+  chat.store.issues.set('i1', { ...issue, createdAt: 5 } as IssueRecord);
+  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Not reproduced on re-test' });
+  expect(chat.store.issues.get('i1')?.status).toBe(status);
+  await end();
+});
+
+test('the lead agent hears what nobody has tried, and has no reason to call that mended', async () => {
+  const { chat, end } = await turnWith(
+    [explorer('Cart', { visitedUrls: [cart], deeds: ['click "Help"'] }, { startTime: 6 })],
+    newCoordinator({
+      question: prompt => (prompt.includes('The control: ') ? say('NOT_ENOUGH') : undefined),
+    }),
+  );
+  const issue = {
+    id: 'i1',
+    projectId: 'p1',
+    status: 'confirmed',
+    title: 'Nothing happens on "Pay"',
+    url: cart,
+  };
+  const evidence = { capturedAt: 5, actions: [], used: ['Pay'] };
+  chat.store.issues.set('i1', { ...issue, evidence, reproSteps: [], createdAt: 5 } as unknown as IssueRecord);
+  const { error } = await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Not reproduced' });
+  expect(error).toContain('it shows when "Pay" is used');
+  await end();
+});
+
+test.each([
   ['Footer', {}, 'confirmed'],
   ['Payment', {}, 'resolved'],
-  ['Check again', { retested: 'i1' }, 'resolved'],
+  // That is decided at the end of the turn.
+  ['Check again', { retested: 'i1' }, 'confirmed'],
+  ['Look at the checkout', { isAfterFix: true }, 'resolved'],
 ])('an issue without an address, and an agent that tested "%s"', async (label, asked, status) => {
   const { chat, turn, end } = await turnWith([explorer(label, {}, { startTime: 6 })], judgedAs('GONE'));
   Object.assign(turn, asked);

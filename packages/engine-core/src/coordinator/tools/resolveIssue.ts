@@ -10,6 +10,7 @@ import { cardsOf } from '../chat/cards.ts';
 import { latestRuns } from '../chat/runsElsewhere.ts';
 import { tellOutdated } from '../chat/runsInWords.ts';
 import { issuesAlone } from '../findings/cardIssues.ts';
+import { tellWhatIsMissing } from '../findings/outcomeSince.ts';
 import { decideForUser, resolveIfRetested } from '../findings/resolving.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasCalledNoDefect } from './userDecisions.ts';
@@ -27,9 +28,11 @@ export async function handleResolveIssue(
   // A card may hold what is not stored.
   const id = issueNamed?.id ?? named;
   if (isDefect) return reopen(runtime, session, id);
+  // A judge that is asked twice may answer twice.
+  if (runtime.turn.retested === id) return answer({ status: 'noted', instruction: DECIDED_AT_THE_END });
   const resolution = await resolveIfRetested(runtime, session, id);
   if (!resolution) return notFound(id);
-  const { issue, isRetested } = resolution;
+  const { issue, outcome, isRetested } = resolution;
   const { status, title } = issue;
   if (status !== 'dismissed' && !isRetested) {
     if (await hasCalledNoDefect(runtime, toReportedIssue(issue), shownIssues(runtime))) {
@@ -37,14 +40,21 @@ export async function handleResolveIssue(
       const tellUser = tellOutdated(await latestRuns(runtime, session));
       return answer({ status: 'dismissed', title, ...(tellUser && { tellUser }) });
     }
+    const reason =
+      outcome === 'not_tried'
+        ? tellWhatIsMissing(issue)
+        : 'No test since it was found has shown that it is gone.';
     return answer({
       status: 'error',
-      error: `"${title}" stays open: no test since it was found has shown that it is gone. Send an agent to ${issue.url || 'its place'} to repeat its steps. Only the user can call it no defect: ask, if that may have been said of another one.`,
+      error: `"${title}" stays open. ${reason} Send an agent to ${issue.url || 'its place'} to repeat its steps. Only the user can call it no defect: ask, if that may have been said of another one.`,
     });
   }
   runtime.log('info', 'QAModel', 'Issue resolved via re-test', { id, status, reason });
   return answer({ status, title });
 }
+
+const DECIDED_AT_THE_END =
+  'Whether it is gone is decided when you are done, by what your agents have done and told.';
 
 const notFound = (id: string): ToolCallResult =>
   answer({

@@ -33,7 +33,6 @@ const judge = (claim: string, actions: EvidenceAction[] = []) => {
 };
 
 test.each<[string | undefined, string, EvidenceAction[]?]>([
-  ['amount_is_right', '€3 and €15.00 should add up to €54.00, but the total shows €18.00'],
   ['amount_never_shown', 'The page shows €99.99 for the lamp'],
   ['visible_quote_unconfirmed', 'The page shows "Payment failed"'],
   [undefined, 'Total shows €54.00 instead of €18.00'],
@@ -52,6 +51,7 @@ test.each<[string | undefined, string, EvidenceAction[]?]>([
     ],
   ],
   // What a claim means, only the judge can tell.
+  [undefined, '3 lamps at €18.00 and a mug at €36.00 should add up to €90.00, but the total shows €54.00'],
   [undefined, '"Brass lamp" is missing from the table'],
   [undefined, '"Save to wishlist" does nothing', [use('Save to wishlist')]],
 ])('%s: %s', (reason, claim, actions) => {

@@ -6,7 +6,7 @@ import { textOf, unifyQuotes } from '../../reading/words.ts';
 import type { ClaimArgs } from './claimText.ts';
 import { READERS } from './interactions.ts';
 import type { Refutation } from './rule.ts';
-import { findMadeUp, findMadeUpNumbers, findRightSum } from './wrongValues.ts';
+import { findMadeUp, findMadeUpNumbers } from './wrongValues.ts';
 
 /** What the browser recorded. */
 export interface Facts {
@@ -20,7 +20,7 @@ export interface Facts {
 
 export function refuteClaim(args: ClaimArgs, facts: Facts): Refutation | undefined {
   const claim = claimOf(args);
-  return findRightSum(claim) ?? findUnseenNumber(claim, facts) ?? findMadeUpQuotes(claim, facts);
+  return findUnseenNumber(claim, facts) ?? findMadeUpQuotes(claim, facts);
 }
 
 /** Longer ones say nothing new. */

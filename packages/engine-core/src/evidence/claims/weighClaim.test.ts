@@ -1,6 +1,7 @@
 // Whole turns of an agent that reports defects, and of the model that weighs them.
 import { expect, test, vi } from 'vitest';
 import type { EnvState } from '../../contracts/browserService.ts';
+import type { ExplorerDeps } from '../../contracts/explorer.ts';
 import { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
 import { newScriptedExplorer } from '../../explorer/scriptedExplorer.fixture.ts';
 import { fakeModel } from '../../llm/fakeModel.fixture.ts';
@@ -59,7 +60,7 @@ async function explore(
   reports: object[],
   {
     hasJudges = true,
-    takesOverPage = false,
+    browser = {} as Pick<ExplorerDeps, 'takesOverPage' | 'isBrowserUsed'>,
     whenAsked = (_explorer: ExplorerRuntime) => {},
     second = (): Answer => callTool('return_answer', { defence: 'None.', verdict: 'is refuted' }),
   } = {},
@@ -94,7 +95,7 @@ async function explore(
     ...agent.baseDeps,
     model,
     supervisorService,
-    takesOverPage,
+    ...browser,
   });
   script(book, ...reports.map(report => callTool('report_issue', report)), finish, finish);
   await explorer.sendMessage(session, 'Book a stay at https://inn.test/');
@@ -156,11 +157,15 @@ const canBeRight = () => callTool('return_answer', { defence: 'It may.', verdict
 test('nobody says that nothing else was done when the agent goes on with earlier work', async () => {
   const nothingElse = 'These are all actions.';
   const judge = () => verdict('3 nights', 'stands');
-  const [fresh, continued] = await Promise.all(
-    [false, true].map(takesOverPage => explore(judge, [claim], { takesOverPage })),
+  const [fresh, ...continued] = await Promise.all(
+    // What others have put in the cart is there on a page that was loaded anew as well.
+    [{}, { takesOverPage: true }, { isBrowserUsed: true }].map(browser =>
+      explore(judge, [claim], { browser }),
+    ),
   );
   expect(fresh!.questions).toEqual([expect.stringContaining(nothingElse)]);
-  expect(continued!.questions).toEqual([expect.not.stringContaining(nothingElse)]);
+  for (const { questions } of continued)
+    expect(questions).toEqual([expect.not.stringContaining(nothingElse)]);
 });
 
 test('the judge reads the marks of a value as the page has them', async () => {
@@ -175,21 +180,22 @@ test('one voice alone refutes nothing', async () => {
   expect(explored.filed).toBe(1);
 });
 
-const RIGHT_SUM = '€3 and €15.00 should add up to €54.00, but the total shows €18.00.';
+/** Against which a rule speaks. */
+const LIMIT = 'A screenshot cannot verify the toast.';
 
 test.each([
   { voices: 'twice', fact: 'Stay confirmed', second: canBeRight, filed: 1 },
   { voices: 'once', fact: 'Stay confirmed', second: undefined, filed: 0 },
   { voices: 'twice without a fact', fact: '', second: canBeRight, filed: 1 },
 ])('a judge contradicts the rules $voices: $filed reports are filed', async ({ fact, second, filed }) => {
-  const refused = { ...claim, description: RIGHT_SUM };
+  const refused = { ...claim, description: LIMIT };
   const explored = await explore(() => verdict(fact, 'stands'), [refused], { second });
-  expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*is €18.00/)]);
+  expect(explored.questions).toEqual([expect.stringMatching(/<objection>[^<]*tooling limits/)]);
   expect(explored.filed).toBe(filed);
 });
 
 test('when the judge is silent, the second voice alone weighs an objection', async () => {
-  const refused = { ...claim, description: RIGHT_SUM };
+  const refused = { ...claim, description: LIMIT };
   const silent = (): Answer => [];
   const filed = async (second: () => Answer) => (await explore(silent, [refused], { second })).filed;
   expect([

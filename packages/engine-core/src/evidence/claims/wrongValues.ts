@@ -1,11 +1,8 @@
-// What a claim says that the page shows has to have been on a page of this session. And a sum that it calls wrong must
-// not be right.
+// What a claim says that the page shows has to have been on a page of this session.
 import { compareAmounts } from '../../reading/money.ts';
-import { matcherOf } from '../../reading/negation.ts';
 import { type NumberInText, numbersIn } from '../../reading/numbers.ts';
 import type { OutlineNode } from '../../reading/outline.ts';
 import { remembering } from '../../reading/remembering.ts';
-import { isWishedAt } from '../../reading/wishes.ts';
 import { mentions, normalizeNegativeStateText, quotesIn, wordsOnly } from '../../reading/words.ts';
 import { isAsserted } from './asserted.ts';
 import type { Refutation } from './rule.ts';
@@ -148,31 +145,5 @@ export function findMadeUpNumbers(
     isAbsence: true,
     instruction: `The issue says that the page shows ${numbers.join(' and ')}, but no page of this session has shown that. Read the page, and report only what it shows, exactly as it stands there.`,
     isAnsweredBy: text => !numbers.some(number => mentions(text, number)),
-  };
-}
-
-// ---- Sums
-
-const HALF_A_CENT = 0.005;
-const ADDS_UP = matcherOf('adds? up|added up|sum of|zusammen|summe aus|au total|la somme|suman?|la suma');
-
-/** "A and B should add up to C, but the page shows D", and D is what they add up to. */
-export function findRightSum(claim: string): Refutation | undefined {
-  if (!ADDS_UP.test(claim)) return undefined;
-  const values = valuesIn(claim).flatMap(({ start, end, number }) =>
-    number?.currency && number.readings.length === 1
-      ? { amount: number.readings[0]!, text: number.text, isWished: isWishedAt(claim, start, end) }
-      : [],
-  );
-  const wanted = values.find(({ isWished }) => isWished);
-  const shown = values.findLast(({ isWished }) => !isWished);
-  const parts = values.filter(value => value !== shown && value !== wanted && value.amount !== shown?.amount);
-  const sum = parts.reduce((total, { amount }) => total + amount, 0);
-  const isRight = shown && wanted && parts.length > 1 && Math.abs(sum - shown.amount) < HALF_A_CENT;
-  if (!isRight || Math.abs(wanted.amount - shown.amount) < HALF_A_CENT) return undefined;
-  return {
-    reason: 'amount_is_right',
-    instruction: `${parts.map(({ text }) => text).join(' + ')} is ${shown.text}, which is what the page shows. Do not report it.`,
-    isAnsweredBy: text => ![shown, wanted].every(({ text: amount }) => mentions(text, amount)),
   };
 }
