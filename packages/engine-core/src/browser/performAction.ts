@@ -5,6 +5,7 @@ import type { ActionCall, ActionOutcome } from './actions/action.ts';
 import { ACTIONS, type EngineActionName } from './actions/index.ts';
 import { waitForWrites } from './activity/writeDrain.ts';
 import { captureState } from './capture/captureState.ts';
+import { tellMereClosing } from './clicking/judgeClick.ts';
 import { watchForBlocks } from './guards/watchForBlocks.ts';
 import { TimeLimitError } from './limits.ts';
 import { stopLoading } from './navigation/arrival.ts';
@@ -147,6 +148,7 @@ async function showOutcome(
     full: outcome.fullOutline === true || request.args.fullSnapshot === true,
     picture: outcome.picture,
   });
+  tellMereClosing(session, outcome.metadata ?? {}, state);
   return { ...state, metadata: { ...outcome.metadata, ...containment } };
 }
 
@@ -162,5 +164,6 @@ function describeAction(
     ...session.tabs.describe(),
     events: session.activity.takeDigest(),
   };
-  return { screenshot, ...session.guards.secrets.hideIn({ ...texts, metadata: described }) };
+  const { config, guards } = session;
+  return { screenshot, ...guards.secrets.hideIn({ ...texts, metadata: described }, config) };
 }

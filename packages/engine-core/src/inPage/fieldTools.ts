@@ -2,6 +2,7 @@ import { callIt } from './clicking/describeClick.ts';
 import { drawnListOf } from './clicking/drawnLists.ts';
 import { collapse, isTextField } from './elements/names.ts';
 import { closest, elementsIn, isWithin } from './elements/tree.ts';
+import { type DateKeys, enterDatePart, planDate, writtenDate } from './fields/dateParts.ts';
 import { contentOf, focusedElement } from './fields/fieldState.ts';
 import { areaForFiles, takesFiles } from './fields/fileDrop.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
@@ -68,6 +69,13 @@ export const fieldTools = {
     if (element instanceof HTMLInputElement) return setValue(element, value);
     return { refused: 'The field has lost the focus.' };
   },
+
+  planDate(text: string): { keys: DateKeys } | { refused: string } {
+    const part = writtenField();
+    return part ? planDate(part, text) : { refused: 'The field has lost the focus.' };
+  },
+  enterDatePart,
+  writtenDate,
 
   /** What a list offers by this name that has the focus since it was opened. */
   listedOption(text: string): Element | null {

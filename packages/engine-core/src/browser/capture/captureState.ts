@@ -43,7 +43,7 @@ async function look(session: BrowserSession, taken?: string): Promise<Moment> {
 /** Hides what agents may not read, and gives things the names by which they know them. */
 function prepare({ page, view, guards: { secrets } }: BrowserSession, { outline, documentId }: Moment): void {
   if (!outline) return;
-  if (secrets.all.length > 0) maskTypedSecrets(outline, text => secrets.isIn(text));
+  if (secrets.all.length > 0) maskTypedSecrets(outline, (text, field) => secrets.isIn(text, field));
   view.outlines.keepReferences(outline, { page, documentId });
 }
 

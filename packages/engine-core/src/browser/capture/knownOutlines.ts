@@ -196,11 +196,6 @@ export class KnownOutlines {
   private nodesWhere = (test: (node: OutlineElement) => boolean): OutlineElement[] =>
     nodesWhere(this.now, test);
 
-  /** What the page said when it was last looked at. */
-  get lastText(): string {
-    return writeOutline(this.now).join('\n');
-  }
-
   /** The runtime looks for itself, and perhaps passes the next outline on to an agent that has seen none before. */
   expectRuntime(): void {
     this.isForAgent = false;

@@ -4,7 +4,7 @@ import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts'
 /** What the screen shows in place of a password, whatever its length. */
 const MASK = '••••••••';
 /** Whoever tests "Show password" has to see that it does. */
-const SHOWN = '(the stored password, readable)';
+export const READABLE_SECRET = '(the stored password, readable)';
 const FIELD_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 /** On a slow machine an ordinary text must not pass for a password. */
 const ANSWER_LIMIT_MS = 5000;
@@ -65,10 +65,14 @@ async function isPasswordField(page: Page, ref: string | undefined): Promise<boo
 }
 
 /** A credential stays secret when the page shows it as plain text, as "Show password" does. */
-export function maskTypedSecrets(nodes: readonly OutlineNode[], isSecret: (text: string) => boolean): void {
+export function maskTypedSecrets(
+  nodes: readonly OutlineNode[],
+  isSecret: (text: string, field: string | undefined) => boolean,
+): void {
   for (const node of nodes) {
     if (typeof node === 'string') continue;
-    if (node.text && FIELD_ROLES.includes(node.role) && isSecret(node.text)) node.text = SHOWN;
+    if (node.text && FIELD_ROLES.includes(node.role) && isSecret(node.text, node.name))
+      node.text = READABLE_SECRET;
     maskTypedSecrets(childrenOf(node), isSecret);
   }
 }

@@ -118,6 +118,35 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- cell "Tour" [column=2-3]', '- cell "Choir" [column=4]', '- cell "Gym" [column=3]'],
   ],
   [
+    'the days of what lies over the calendar of a month, or begins in one of its cells',
+    `<style>div[role=row] { display: flex; position: relative } [role=cell] { width: 50px; height: 50px } p { position: absolute; margin: 0; top: 20px }</style>
+     ${[29, 5, 12]
+       .map(first => {
+         const days = [0, 1, 2, 3, 4, 5, 6].map(day => ((first + day - 1) % 31) + 1);
+         const fair = '<p style="width:140px"><i>Fair</i></p>';
+         const cells = days.map(
+           day =>
+             `<div role="cell"><b>${day}</b>${day === 6 ? fair : ''}${day === 9 ? '<p>Gym</p>' : ''}</div>`,
+         );
+         return `<div role="row">${cells.join('')}${first === 29 ? '<p style="left:102px;width:96px">Trip</p>' : ''}</div>`;
+       })
+       .join('')}`,
+    ['- paragraph [day=31-1]: Trip', '- paragraph [day=6-8]: Fair'],
+  ],
+  [
+    'the rows that lie under a fixed bar for good, and not those that one scroll brings out',
+    `<style>body { margin: 0 } li { height: 30px } header, footer { position: fixed; left: 0; right: 0; height: 70px; background: #eee } header { top: 0 } footer { bottom: 0 }</style>
+     <header>Shop</header><ul style="margin: 0">${[...Array(40)].map((_, index) => `<li>Row ${index + 1}</li>`).join('')}</ul><footer>Total</footer>`,
+    ['- listitem [looks=covered]: Row 1', '- listitem [looks=covered]: Row 2'],
+  ],
+  [
+    'nothing that only holds the fixed bar, or scrolls up from under it',
+    `<style>body { margin: 0 } header { position: fixed; top: 0; left: 0; right: 0; height: 60px; background: #eee } li { height: 30px }</style>
+     <div style="position: fixed; inset: 0; overflow: auto; display: flex; flex-direction: column-reverse"><ul>${'<li>Hello</li>'.repeat(60)}</ul></div>
+     <div style="height: 60px"><header>Chat</header></div>`,
+    [],
+  ],
+  [
     'a drawer that waits beside the window',
     '<div style="position:fixed;left:100%;width:200px;height:200px"><p>Open</p><p>Save</p></div><p>Text</p>',
     ['- generic [looks=hidden]:'],
@@ -289,7 +318,7 @@ test.each<[what: string, html: string, lines: string[]]>([
   const { aiSnapshot = '' } = await act('snapshot');
   const marked = aiSnapshot
     .split('\n')
-    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks|column)/.test(line));
+    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks|column|day)/.test(line));
   expect(marked.map(line => line.replace(/ \[(?:ref|cursor)=\w+\]/g, '').trim())).toEqual(lines);
 });
 
@@ -441,6 +470,38 @@ test('tells the rows and columns of a table in their places when it moves them b
   expect((await act('snapshot')).aiSnapshot).toMatch(/Mug 3.*3 €.*Mug 1.*Mug 2/s);
   await service.evaluate(sessionId, `(${place})([2, 0, 1], [100, 0])`);
   expect((await act('snapshot')).aiSnapshot).toMatch(/1 €.*Mug 1.*2 €.*Mug 2.*3 €.*Mug 3/s);
+});
+
+test('tells what lies under a fixed bar wherever people have scrolled, until the bar goes', async () => {
+  const rows = [...Array(40)].map((_, index) => `<li style="height: 30px">Row ${index + 1}</li>`).join('');
+  const html = `<style>body, ul { margin: 0 } header { position: fixed; top: 0; left: 0; right: 0; height: 40px; background: #eee }</style>
+    <header><button onclick="this.parentElement.remove()">Accept</button></header><ul>${rows}</ul>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}; scrollTo(0, 0)`);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered\].*: Row 1$/m);
+  await service.evaluate(sessionId, 'scrollTo(0, 300)');
+  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered\].*: Row 1$/m);
+  expect((await act('click_at', { label: 'Accept' })).aiSnapshot).toMatch(/\[shown\].*: Row 1$/m);
+});
+
+test('tells states also while something on the page neither moves nor ends', async () => {
+  await service.evaluate(
+    sessionId,
+    `document.body.innerHTML = '<ul><li>Red</li><li aria-selected="true">Blue</li></ul>';
+    for (const row of document.querySelectorAll('li')) row.animate({ top: ['0px', '9px'] }, 900).playbackRate = 0`,
+  );
+  expect((await act('snapshot')).aiSnapshot).toMatch(/\[selected\].*: Blue/);
+});
+
+test('tells rows in their new order while they are still sliding there', async () => {
+  const rows = ['Ann', 'Bo', 'Cy'].map((name, index) => `<li style="top: ${index * 30}px">${name}</li>`);
+  const html = `<style>ul { position: relative } li { position: absolute; height: 30px; width: 90px; transition: top .9s }</style><ul>${rows.join('')}</ul>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  await act('snapshot');
+  await service.evaluate(
+    sessionId,
+    `document.querySelectorAll('li').forEach((row, index) => { row.style.top = 60 - index * 30 + 'px' })`,
+  );
+  expect((await act('snapshot', { fullSnapshot: true })).aiSnapshot).toMatch(/Cy.*Bo.*Ann/s);
 });
 
 test('tells no text that styles add to what is not shown', async () => {

@@ -1,4 +1,4 @@
-import type { EnvStateMetadata } from '../../contracts/browserService.ts';
+import type { EnvState, EnvStateMetadata } from '../../contracts/browserService.ts';
 import { CLICK_NO_EFFECT_ADVISORY, isPropertyOnlyEffectTarget } from '../../errors/clickEffect.ts';
 import { clickAtInteractiveDescendEnabled, clickEffectMode } from '../../ground/featureFlags.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -37,4 +37,21 @@ export function judgeClick(
     ...(!observed && isBeyondControls && { noObservedEffect: true }),
     ...(!observed && isRepeatable && { note: advises ? CLICK_NO_EFFECT_ADVISORY : NO_EFFECT }),
   };
+}
+
+const ENTRY = /^(?:menuitem|option)/;
+const ONLY_CLOSED =
+  'The menu has closed, and beside it no text and no state on the page has changed. Look at the picture for what came of the click, or open the menu again: the entry itself may be marked there now.';
+
+/** Menus close with any click, also with one on an entry that does nothing. */
+export function tellMereClosing(
+  session: BrowserSession,
+  { clickedElement }: EnvStateMetadata,
+  { changes = [] }: EnvState,
+): void {
+  if (!ENTRY.test(clickedElement?.role ?? '')) return;
+  const hasClosed = changes.some(({ what, role }) => what === 'gone' && ENTRY.test(role));
+  const isPartOfIt = ({ what, role, after }: (typeof changes)[number]) =>
+    (what === 'gone' && ENTRY.test(role)) || (what === 'state' && after === 'not expanded');
+  if (hasClosed && changes.every(isPartOfIt)) session.note(ONLY_CLOSED);
 }

@@ -54,6 +54,20 @@ const BOXES = `<div>${['Field', 'b', 'c', 'd'].map(name => `<input aria-label="$
 <script>document.querySelectorAll('input').forEach(box => box.addEventListener('input',
   () => setTimeout(() => box.nextElementSibling?.focus())))</script>`;
 
+/** Each part counts the digits that come, and hands on to the next when it is full. */
+const PARTS = `<div role="group" aria-label="Field" onfocusin="event.target.isNew = true" onkeydown="
+  event.preventDefault(); const part = event.target;
+  if (!/^\\d$/.test(event.key)) return;
+  const number = Number((part.isNew ? '' : part.textContent) + event.key);
+  part.isNew = false; part.textContent = number > part.ariaValueMax ? event.key : number; part.ariaValueNow = part.textContent;
+  if (part.textContent.length === part.ariaValueMax.length) part.nextElementSibling?.focus()">${[
+    '12',
+    '31',
+    '9999',
+  ]
+    .map(max => `<b contenteditable role="spinbutton" aria-valuemax="${max}">––</b>`)
+    .join('/')}</div>`;
+
 /** Its text area waits far away until a key comes, moves over the cell then, and leaves it with Enter. */
 const SHEET = `<textarea style="position:fixed;left:-9999px;top:0" onkeydown="if (event.key === 'Enter') this.value = ''; else this.style.left = 0"></textarea>
   <table onclick="document.querySelector('textarea').focus()"><tr>`;
@@ -130,6 +144,11 @@ const TYPED: Typing[] = [
     text: 'Paid',
     read: 'document.querySelector("[role=combobox]").textContent',
   },
+  {
+    what: 'into the search that a page has drawn over a list of several choices',
+    html: `<select multiple aria-label="Field" style="position:absolute;clip:rect(0 0 0 0);width:1px;height:1px" onfocus="this.nextElementSibling.lastChild.focus()"><option>Bug</option></select><p style="margin:30px;width:max-content"><input type="search"></p>`,
+    text: 'Bug',
+  },
   { what: 'controlled by a framework', html: CONTROLLED, text: 'new', read: 'document.body.dataset.state' },
   {
     what: 'a code across boxes',
@@ -145,6 +164,28 @@ const TYPED: Typing[] = [
       contenteditable role="spinbutton" aria-label="Month">03</span>/<span contenteditable role="spinbutton" aria-label="Field">DD</span></p>`,
     text: '15',
     read: 'document.querySelector("p").textContent.replace("03/", "")',
+  },
+  {
+    what: 'a whole date into its parts, whatever their order',
+    html: PARTS,
+    text: '2026-03-15',
+    holds: '3/15/2026',
+    read: 'document.querySelector("[role=group]").textContent',
+  },
+  {
+    what: 'the first day of a stay into a field that also has the last one',
+    html: `${PARTS.replace(/<\/div>$/, '')} – ${PARTS.slice(PARTS.indexOf('<b '))}`,
+    text: '2026-03-15',
+    holds: '3/15/2026 – ––/––/––',
+    read: 'document.querySelector("[role=group]").textContent',
+  },
+  {
+    what: 'a date of another country, and says what came of it',
+    html: PARTS,
+    text: '25.12.2026',
+    holds: '5/12/2026',
+    metadata: { valueMismatch: true, valueAfter: '5/12/2026', typedIntoField: 'Field' },
+    read: 'document.querySelector("[role=group]").textContent',
   },
   {
     what: 'a search in which browsers shall suggest nothing, as no password',
@@ -513,11 +554,12 @@ describe('secrets', () => {
     }`;
     await page.evaluate(repeats(SECRET));
     const { screenshot: _, ...texts } = await act('snapshot');
+    const standIn = '(the app shows the project credential shop here, left out of this text)';
     expect(texts).toMatchObject({
-      aiSnapshot: expect.stringContaining('Wrong: [REDACTED]'),
+      aiSnapshot: expect.stringContaining(`Wrong: ${standIn}`),
       metadata: {
-        note: expect.stringContaining('"[REDACTED] is wrong"'),
-        events: { consoleErrors: [{ text: 'Refused [REDACTED]' }] },
+        note: expect.stringContaining(`"${standIn} is wrong"`),
+        events: { consoleErrors: [{ text: `Refused ${standIn}` }] },
       },
     });
     expect(decodeURIComponent(JSON.stringify(texts))).not.toContain(SECRET);

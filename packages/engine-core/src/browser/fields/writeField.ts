@@ -8,6 +8,7 @@ import type { FocusedField } from './focusedField.ts';
 import { editorKeepsText, hasLostLines, holds, isCompleted, isScrambled, keepsText } from './keepsText.ts';
 import { explainStraying, KeyGuard } from './keyGuard.ts';
 import { slideTo } from './slideTo.ts';
+import { typeDate } from './typeDate.ts';
 import { typeUnseen } from './typeUnseen.ts';
 import { Typist } from './typist.ts';
 import type { FieldWrite, Written } from './write.ts';
@@ -92,6 +93,7 @@ async function writeNow(
 ): Promise<Written> {
   if (!field || !guard) return typeUnseen(page, typist, undefined, undefined, write);
   if (field.takes === 'setting') return setField(field, guard, write.text);
+  if (field.takes === 'counting') return typeDate(typist, guard, field, write.text);
   if (field.takes === 'sliding') return slideTo(typist, guard, field, write.text);
   if (field.takes === 'typing' && write.isPart) return typeIntoPart(typist, field, guard, write);
   if (field.takes === 'typing') return typeIntoField(typist, field, guard, write);

@@ -1,4 +1,5 @@
 // Tables, galleries and chats often place their parts by styles alone. Who sorts one sees another order than the document's.
+import { LONGEST_TRANSITION_MS } from '../changes/motion.ts';
 
 /** Borders of neighbours may share a pixel. */
 const SHARED = 2;
@@ -9,6 +10,7 @@ const known = new Set<Element>();
 
 /** The parts of each box that people see in another order than the document has them in. */
 export function partsAsSeen(changed: Iterable<Element>): Element[][] {
+  bringToTheirPlaces();
   const boxes = new Set<Element>();
   for (const element of changed) {
     for (const box of [element, element.parentElement]) {
@@ -25,6 +27,21 @@ export function partsAsSeen(changed: Iterable<Element>): Element[][] {
     const lines = linesIn(box);
     return lines ? [lines.flat().map(({ part }) => part)] : [];
   });
+}
+
+const MOVES = ['top', 'left', 'transform', 'translate'];
+
+/** On a busy machine rows begin late to slide to their new places, and only there they stand in their order. */
+function bringToTheirPlaces(): void {
+  const sliding = document.getAnimations().filter(({ effect, playState, playbackRate }) => {
+    // One that stands still has no end.
+    if (!(effect instanceof KeyframeEffect) || playState !== 'running' || playbackRate === 0) return false;
+    const moves = effect.getKeyframes().some(frame => MOVES.some(property => property in frame));
+    return moves && Number(effect.getComputedTiming().endTime) <= LONGEST_TRANSITION_MS;
+  });
+  const around = ({ effect }: Animation) => (effect as KeyframeEffect).target?.parentElement;
+  for (const together of Map.groupBy(sliding, around).values())
+    if (together.length > 1) for (const animation of together) animation.finish();
 }
 
 const hasPlace = ({ width, height }: DOMRect): boolean => width > PIXEL && height > PIXEL;

@@ -1,10 +1,12 @@
 // States of entries, cells and rows that the driver leaves out: it tells them of some roles only, and never by a look.
 import { ChangedElements } from '../changes/changedElements.ts';
 import { shadowTrees } from '../domObserver.ts';
+import { partsUnderBars } from '../elements/bars.ts';
 import { isControl } from '../elements/controls.ts';
 import { coveredParts } from '../elements/curtain.ts';
 import { collapse, labelsOf } from '../elements/names.ts';
 import { elementsIn } from '../elements/tree.ts';
+import { calendarEntries } from './calendarEntries.ts';
 import { chosenEntries, greyedEntries } from './looks.ts';
 import { controlsWithoutName } from './namelessControls.ts';
 import { elementsWithoutPlace, unseenParts } from './outOfSight.ts';
@@ -65,9 +67,11 @@ export function shownStates(): ShownState[] {
     add(likes, { looks }, wordsInLine(element));
   }
   for (const element of coveredParts()) add(withLikes(element), { looks: 'hidden' });
+  for (const element of partsUnderBars()) add(withLikes(element), { looks: 'covered' });
   for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
+  for (const { entry, day } of calendarEntries()) add(entry, { day });
   // The driver leaves the box out that says so, and then the names of all that is in it seem to have gone.
   for (const box of document.querySelectorAll(SILENCED))
     found.push({ places: withLikes(box).map(placeOf), states: { ariaHidden: true }, texts: '' });

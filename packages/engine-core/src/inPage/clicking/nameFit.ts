@@ -100,9 +100,12 @@ function captionsOf(element: Element): string[] {
   return [...texts, ...names].filter(text => text !== null && text.trim() !== '') as string[];
 }
 
-/** They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone. */
+/**
+ * They take no keys, but what is written for them can be set. An editor that draws its own text takes keys alone, and a date
+ * has its name around its parts.
+ */
 const TAKES_TEXT =
-  'select, input[type=range], input[type=color], [role=slider], [role=textbox], [role=searchbox], [role=combobox], [role=spinbutton]';
+  'select, input[type=range], input[type=color], [role=slider], [role=textbox], [role=searchbox], [role=combobox], [role=spinbutton], [role=group]:has([role=spinbutton]:not(input))';
 /** It holds for the form what people have chosen in the control around it. */
 const FOR_FORM_ONLY = 'input[aria-hidden=true][tabindex="-1"]';
 

@@ -37,7 +37,8 @@ export function coveredParts(): Element[] {
   return covered;
 }
 
-function outerParts(): Element[] {
+/** Whatever lies over a whole page, or along its edge, is one of them. */
+export function outerParts(): Element[] {
   let level: Element[] = document.body ? [document.body] : [];
   const parts: Element[] = [];
   for (let depth = 0; depth < LEVELS; depth += 1) {

@@ -1,16 +1,17 @@
 import { onDocumentChange } from '../domObserver.ts';
 import { accessibleNameOf, collapse, fieldNameOf, isTextField, textOf } from '../elements/names.ts';
 import { closest, isBeyondEdge, type Point, parentOf } from '../elements/tree.ts';
+import { dateAround, isSegment, nameOfDate } from './dateParts.ts';
 
 /** What a field is and holds, as far as writing into it is concerned. */
 export interface FieldState {
   /**
    * How a text gets into it: "typing" into what shows the text itself, "keys" into what only listens to the keyboard
    * (a drawn surface, the hidden text area of an editor, a cell that opens its field at the first key), "setting"
-   * where the browser has a picker of its own, "sliding" into a slider that the page has drawn, and "nothing" for all
-   * else.
+   * where the browser has a picker of its own, "counting" into the parts of a date, "sliding" into a slider that the page
+   * has drawn, and "nothing" for all else.
    */
-  takes: 'typing' | 'keys' | 'setting' | 'sliding' | 'nothing';
+  takes: 'typing' | 'keys' | 'setting' | 'counting' | 'sliding' | 'nothing';
   /** The type of an input, else "select", "textarea", "contenteditable" or the tag. */
   type: string;
   name: string;
@@ -75,7 +76,7 @@ export function stateOf(element: Element): FieldState {
     takes,
     type,
     // What surrounds a hidden text area or a cell is other text, and no caption.
-    name: (takes === 'keys' ? accessibleNameOf(element) : fieldNameOf(element)).slice(0, 200),
+    name: nameOf(element, takes).slice(0, 200),
     value,
     secret: isSecret(element),
     disabled: element.matches(':disabled'),
@@ -95,6 +96,11 @@ export function stateOf(element: Element): FieldState {
     ...(field.form && { sendsTo: targetsOf(field.form) }),
     ...(element instanceof HTMLSelectElement && { options: [...element.options].map(optionText) }),
   };
+}
+
+function nameOf(element: Element, takes: FieldState['takes']): string {
+  const whole = takes === 'counting' && nameOfDate(element);
+  return whole || (takes === 'keys' ? accessibleNameOf(element) : fieldNameOf(element));
 }
 
 const MOST_PROPOSALS = 20;
@@ -135,16 +141,13 @@ function typeOf(element: Element): string {
 function waysIn(element: Element, type: string): FieldState['takes'] {
   if (element instanceof HTMLSelectElement || SET_TYPES.includes(type)) return 'setting';
   if (isDrawnSlider(element)) return 'sliding';
+  if (dateAround(element)) return 'counting';
   if (isEditor(element) || isTextField(element))
     return isHiddenEditor(element) || isSegment(element) ? 'keys' : 'typing';
   return element.matches(KEY_TAKERS) || (element as { editContext?: unknown }).editContext
     ? 'keys'
     : 'nothing';
 }
-
-/** The month of a date, say. It counts the digits that come, and to select all would mean the whole date. */
-const isSegment = (element: Element): boolean =>
-  !(element instanceof HTMLInputElement) && element.matches('[role=spinbutton]');
 
 /** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
 function isHiddenEditor(element: Element): boolean {

@@ -1,8 +1,10 @@
+import { drawnListOf } from '../clicking/drawnLists.ts';
 import { findSpot } from '../clicking/findSpot.ts';
 import { controlAround } from '../elements/controls.ts';
 import { CELLS, isCaption, isTextField, overlap, textOf } from '../elements/names.ts';
 import { closest, elementsIn, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
+import { dateAround } from './dateParts.ts';
 import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
 
 /** How far a field is before anything is typed into it. */
@@ -72,8 +74,9 @@ function fieldAround(element: Element): Element | null {
 }
 
 function fieldInside(element: Element): Element | undefined {
-  const [field, another] = fieldsIn(element);
-  return another ? undefined : field;
+  const [field, ...others] = fieldsIn(element);
+  const date = field && others.length > 0 ? dateAround(field) : null;
+  return others.every(each => date?.contains(each)) ? field : undefined;
 }
 
 const fieldsIn = (element: Element): Element[] =>
@@ -105,6 +108,7 @@ function approachTo(focused: Element, { takes }: FieldState): number | undefined
     isWithin(focused, field) ||
     isWithin(field, focused) ||
     overlap(focused, field) ||
+    drawnListOf(field)?.contains(focused) ||
     isBeside(focused, field);
   // What only looks like a field opens the real one, wherever there is room, or hands its keys to a hidden one.
   const opensOther = !isTextField(field) || (field as HTMLInputElement).readOnly || !findSpot(field).point;

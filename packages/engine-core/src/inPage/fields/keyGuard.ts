@@ -34,7 +34,7 @@ class KeyGuard {
   strayedTo: string | undefined;
   /** Nothing when the text is for another document. */
   field: Element | undefined;
-  /** Drawings and cells open fields of their own, wherever they like. */
+  /** Drawings and cells open fields of their own, wherever they like, and dates go on to their next part. */
   private readonly isSurface: boolean;
   private readonly end = now() + LONGEST_MS;
   readonly place: DOMRect | undefined;
@@ -42,7 +42,7 @@ class KeyGuard {
   constructor(field: Element | undefined) {
     this.field = field;
     this.place = field?.getBoundingClientRect();
-    this.isSurface = field !== undefined && stateOf(field).takes === 'keys';
+    this.isSurface = field !== undefined && /keys|counting/.test(stateOf(field).takes);
   }
 
   judge(event: Event): void {
