@@ -25,6 +25,7 @@ import { readUserFirst } from './steps/unreadMessages.ts';
 import { offerFiles } from './steps/uploads.ts';
 import { confirmVerbatimInput, typeVerbatim } from './steps/verbatimInput.ts';
 import { demandTypedSecret, noteHeldSecret } from './verdicts/heldSecrets.ts';
+import { failedReportIn } from './verdicts/readReport.ts';
 import { handleRunComplete } from './verdicts/runComplete.ts';
 import { recordServerErrors } from './verdicts/serverErrors.ts';
 
@@ -86,7 +87,13 @@ const TOOLS: ReadonlyMap<string, Handler<Runner>> = new Map<string, Handler<Runn
   ['propose_update', handleProposeUpdate],
   ['run_with_credential_role', handleRunWithCredentialRole],
   ['report_issue', handleReportIssue],
-  ['exploration_blocked', handleBlocked],
+  [
+    'exploration_blocked',
+    (runtime, call, context) => {
+      const report = runtime.run && failedReportIn(call);
+      return report ? completeRun(runtime.run!, report, context) : handleBlocked(runtime, call, context);
+    },
+  ],
   ['check_email', readMail],
   [
     'read_source_document',
@@ -108,14 +115,13 @@ async function readMail(runtime: Runner, call: ToolCall, context: ToolCallContex
 const RUN_TOOLS: ReadonlyMap<string, Handler<PlanRun>> = new Map<string, Handler<PlanRun>>([
   ['signal_step', handleSignalStep],
   ['save_to_memory', handleSaveToMemory],
-  [
-    'run_complete',
-    (run, call, context) => {
-      demandTypedSecret(run, call, context);
-      return readRefusalFirst(run, context) ?? handleRunComplete(run, call, context);
-    },
-  ],
+  ['run_complete', completeRun],
 ]);
+
+function completeRun(run: PlanRun, call: ToolCall, context: ToolCallContext) {
+  demandTypedSecret(run, call, context);
+  return readRefusalFirst(run, context) ?? handleRunComplete(run, call, context);
+}
 
 export function dispatch(runtime: Runner, call: ToolCall, given: ToolCallContext): Promise<ToolCallResult> {
   const { run } = runtime;

@@ -30,9 +30,9 @@ export interface RunOutcome extends Pick<TestPlanV2Run, 'summary' | 'errorMessag
   message?: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>;
 }
 
-/** Why a run has ended without a verdict. A question, a limit or a slow site says nothing against the app. */
+/** Why a run has ended without a verdict. A question, a limit, a slow site or a typo on the way says nothing against the app. */
 export const reasonOfBlock = ({ reportedIssues }: PlanRun): RunTerminationReason =>
-  reportedIssues.some(({ category }) => category !== 'environment')
+  reportedIssues.some(({ category, severity }) => category !== 'environment' && severity !== 'low')
     ? 'blocked_by_issue'
     : 'supervisor_halted';
 

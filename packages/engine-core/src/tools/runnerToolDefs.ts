@@ -75,6 +75,11 @@ export const saveToMemory = defineTool(
 export const exploration_blocked_schema = z.object({
   stepIndex: z.number().describe('The step that cannot be done'),
   ...blockFields,
+  failedSteps: z
+    .array(z.object({ stepIndex: z.number(), note: z.string().describe('What the app did') }))
+    .describe(
+      'Steps at which the app did something wrong, this one included: with any, the run has failed. Empty when you only lack something from the user',
+    ),
 });
 export const explorationBlocked = defineTool(
   'exploration_blocked',

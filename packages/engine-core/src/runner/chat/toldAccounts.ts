@@ -2,14 +2,10 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
 import { withNamesInFiles } from '../../accounts/namesInFiles.ts';
+import { speaksOfAccount } from '../../accounts/plainText.ts';
 import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import {
-  type JudgedAccount,
-  keepTypedAccounts,
-  secretsInAnswer,
-  speaksOfAccount,
-} from '../../accounts/typedAccounts.ts';
+import { type JudgedAccount, keepTypedAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
 import type { RunnerDeps } from '../../contracts/runner.ts';
 import type { PlanTurn, Runner } from '../planRun.ts';
 

@@ -5,7 +5,7 @@ import { textOf } from '../../reading/words.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 
 interface Told {
-  kind: 'file' | 'answer';
+  kind: 'file' | 'answer' | 'tab';
   text: string;
   /** What the agent itself has written into the script or the request that brought it. */
   asked: string;
@@ -16,23 +16,32 @@ interface Told {
 const toldIn = ownNotes<Told[]>(() => []);
 
 export function noteTold(run: PlanRun, { args }: ToolCall, { observation }: ToolCallResult): void {
-  const { downloadFilename, downloadUrl, httpResponse, jsResult } = observation?.metadata ?? {};
+  const { downloadFilename, downloadUrl, httpResponse, jsResult, tabUrls } = observation?.metadata ?? {};
   const told: [Told['kind'], string | undefined][] = [
     ['file', downloadFilename],
     ['file', downloadUrl],
     ['answer', httpResponse && `${httpResponse.status}\n${httpResponse.body}`],
     ['answer', jsResult?.value],
+    ['tab', tabUrls?.[1]],
   ];
   const asked = [args.url, args.code, args.body].map(textOf).filter(Boolean).join('\n');
   const step = run.currentStep?.index ?? 0;
   for (const [kind, text] of told) if (text) toldIn(run).push({ kind, text, asked, step });
 }
 
-/** What scripts and requests of the agent's own were answered under a step, in clauses. */
-export const answersUnder = (run: PlanRun, index: number): string[] =>
-  toldIn(run)
-    .filter(({ kind, step }) => kind === 'answer' && step === index)
-    .map(({ asked, text }) => `the tester's own "${asked}" was answered with "${text}"`);
+/**
+ * What scripts and requests of the agent's own were answered under a step, and which second tab there was, in clauses. By
+ * its pages alone, a link that opens a tab looks like one that leaves the page.
+ */
+export const newsUnder = (run: PlanRun, index: number): string[] => {
+  const news = toldIn(run).flatMap(({ kind, step, asked, text }) => {
+    if (kind === 'file' || step !== index) return [];
+    return kind === 'tab'
+      ? `a second tab was open, at ${text}`
+      : `the tester's own "${asked}" was answered with "${text}"`;
+  });
+  return [...new Set(news)];
+};
 
 /** Whether it speaks for a value that the step expects. An answer does until something else is done. */
 export function wasToldFor(run: PlanRun, { index }: StepFacts, value: string): boolean {

@@ -250,11 +250,16 @@ test.each([
   [undefined, 'supervisor_halted'],
   ['environment', 'supervisor_halted'],
   ['logical', 'blocked_by_issue'],
+  ['content', 'supervisor_halted', 'low'],
 ] as const)(
   'a block ends the run with the time that was measured; after a %s issue: %s',
-  async (category, reason) => {
+  async (category, reason, severity?: 'low') => {
     const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
-    const words = { title: 'Paying fails', description: 'Nothing happens.', severity: 'high' as const };
+    const words = {
+      title: 'Paying fails',
+      description: 'Nothing happens.',
+      severity: severity ?? ('high' as const),
+    };
     const issue = { ...words, id: 'issue', repro_steps: [], hasScreenshot: false };
     if (category) run.reportedIssues.push({ ...issue, category });
     vi.setSystemTime(Date.now() + 65_000);
@@ -270,6 +275,18 @@ test.each([
     });
   },
 );
+
+test('who has seen the app fail has a verdict, also where the rest of the plan needs the user', async () => {
+  const runner = newRunner();
+  const failedSteps = [{ stepIndex: 2, note: 'It costs €999.00' }];
+  const blocked = { stepIndex: 4, attempted: 'To pay', obstacle: 'It wants a code', question: 'Which code?' };
+  const block = () => callTool('exploration_blocked', { ...blocked, failedSteps });
+  runner.script([...HONEST_RUN.slice(0, -1), block(), block()]);
+  const record = await runner.run();
+  expect(record.status).toBe('failed');
+  expect(record.stepResults?.[1]).toMatchObject({ status: 'failed', note: 'It costs €999.00' });
+  expect(record.summary).toContain('Which code?');
+});
 
 test('an issue tells of its run, and a stalled network gets a second try', async () => {
   const { run, runtime, store, call } = await begin({ type: 'action', text: 'Save the order' });

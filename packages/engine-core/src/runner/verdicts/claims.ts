@@ -128,7 +128,7 @@ function judgeInput(
   const old = run.hasRunBefore ? typed.find(each => isTypedByAll(run, each)) : undefined;
   return {
     told: [
-      ...(alone ? [`no page shows "${alone.text}" but in the field into which the tester has typed it`] : []),
+      ...(alone ? [`only fields show "${alone.text}", and the tester has typed it into one`] : []),
       ...(old ? [`earlier runs may have entered "${old.text}" as well`] : []),
     ],
     isOutOfSight: alone !== undefined && facts.looks.at(-1)?.goesOn === true,

@@ -10,7 +10,7 @@ import {
   describeCriterionReference,
   type ReportedGrade,
 } from '../../plans/planCriteria.ts';
-import { textOf } from '../../reading/words.ts';
+import { inSentences, textOf } from '../../reading/words.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { type Grade, inFrontOf, Report, type StepReport } from './report.ts';
@@ -51,6 +51,15 @@ export function readReport(run: PlanRun, { args }: ToolCall, context: ToolCallCo
     report.headlines.push(`Failed: step ${step}, which is not part of the plan. ${note}`.trim());
   }
   return report;
+}
+
+/** Who has seen the app fail knows the verdict, whatever else the plan needs from the user. */
+export function failedReportIn({ args, ...call }: ToolCall): ToolCall | undefined {
+  const stepResults = listOf(args.failedSteps).map(step => ({ ...step, status: 'failed' }));
+  const summary = inSentences([textArgument(args.obstacle), textArgument(args.question)]);
+  return stepResults.length > 0
+    ? { ...call, name: 'run_complete', args: { status: 'failed', summary, stepResults } }
+    : undefined;
 }
 
 // Some models put lists, numbers and truth values in quotes, and a sound app must not fail for that.

@@ -5,7 +5,7 @@ import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import type { ISupervisorService } from '../../contracts/services.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
-import { callTool, newRunner, say } from '../runner.fixture.ts';
+import { callTool, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
 import { recordClick } from '../steps/clicks.ts';
 import {
@@ -242,6 +242,24 @@ test.each<[string, string | undefined, ToolCall['args'], object, string]>([
     expect(answers).toEqual(status === 'passed' ? ['ok'] : ['pages_say_otherwise', 'ok']);
   },
 );
+
+test('a judge hears that a link has opened a tab of its own', async () => {
+  const questions: string[] = [];
+  const question: RunnerOptions['question'] = ({ prompt }) => {
+    questions.push(JSON.stringify(prompt));
+    return callTool('return_answer', { doubts: [], error: '' });
+  };
+  const tabUrls = ['https://shop.test/', 'https://shop.test/terms'];
+  const during = (run: PlanRun) => {
+    const result = { response: { status: 'ok' }, ...observed({ metadata: { tabUrls } }) };
+    recordLook(run, { name: 'click_at', args: {} }, {} as ToolCallContext, result);
+    const click = { toolName: 'click_at', label: 'Terms', timestamp: Date.now() + 1, changes: [] };
+    run.runtime.loopEvidence.actionsOfRun.push(click);
+  };
+  const steps = [verify({ check: 'It opens in a new tab' })];
+  await insist({ steps, question }, [row(1, grade(1, 'It does'))], { during });
+  expect(questions[0]).toContain('a second tab was open, at https://shop.test/terms');
+});
 
 test('a value that only a mail has shown is none of the page', async () => {
   const during = ({ runtime }: PlanRun) =>

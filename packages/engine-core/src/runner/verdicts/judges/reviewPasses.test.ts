@@ -98,6 +98,21 @@ function listening() {
   return { questions, question };
 }
 
+test('a judge is not told that all of a run holds of which a check has failed', async () => {
+  const { questions, question } = listening();
+  const during = (run: PlanRun) => {
+    run.hasRunBefore = true;
+  };
+  const steps = [verify({ check: 'The voucher takes 10 % off' }), verify(LAMP)];
+  const failed = {
+    ...row(1, grade(1, 'It takes nothing off', { passed: false })),
+    status: 'failed' as const,
+  };
+  await insist({ steps, question }, [failed, row(2, grade(1))], { status: 'failed', during });
+  expect(questions[0]).toContain('failed already; ');
+  expect(questions[0]).toContain('all of it holds, apart from what has failed');
+});
+
 test('a judge hears which page was only seen when the agent came back after later steps', async () => {
   const { questions, question } = listening();
   const steps = [verify(LAMP), verify({ check: 'The cart can be paid' })];
@@ -219,13 +234,16 @@ test.each<[string, Parameters<typeof review>[0], string[]]>([
 });
 
 test.each([
-  ['a line that no page has was made up', 'listitem: "Fern"', 'passed'],
-  ['nor is one true because another is', 'listitem: "Tea & milk" … listitem: "Fern"', 'passed'],
-  ['two lines may be quoted at once', 'listitem: "Tea & milk" … listitem: "Stoneware mug"', 'failed'],
-])('without a picture, %s', async (_about, fact, expected) => {
-  const doubts = [{ ...MUG, fact }];
-  const { run } = await review([doubts, doubts], { config: { snapshotOnly: true } });
-  expect(run.status).toBe(expected);
+  ['a line that no page has fails nothing, but stays a doubt', 'listitem: "Fern"', 'passed', 'warning'],
+  ['nor is one true because another is', 'listitem: "Tea & milk" … listitem: "Fern"', 'passed', 'warning'],
+  ['two lines count at once', 'listitem: "Tea & milk" … listitem: "Stoneware mug"', 'failed', 'failed'],
+])('without a picture, %s', async (_about, fact, status, ofStep) => {
+  const config = { snapshotOnly: true };
+  const { run } = await review([[{ ...MUG, fact }], [{ ...MUG, fact }]], { config });
+  expect(run.status).toBe(status);
+  expect(run.stepResults?.map(row => row.status)).toContain(ofStep);
+  const praised = await review([[{ ...MUG, fact, verdict: 'holds' }]], { config });
+  expect(praised.run.stepResults?.map(row => row.status)).not.toContain('warning');
 });
 
 test('a judge who is free again in the end is heard', async () => {

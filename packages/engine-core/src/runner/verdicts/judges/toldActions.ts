@@ -2,7 +2,7 @@
 import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { actionLines, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { clipped } from '../../../reading/words.ts';
-import { answersUnder } from '../../evidence/toldTexts.ts';
+import { newsUnder } from '../../evidence/toldTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { deedsIn } from '../../steps/deeds.ts';
 import { lateAnswersUnder } from '../serverErrors.ts';
@@ -33,7 +33,11 @@ export function tellActions(run: PlanRun, about: string): string[] {
     ? [`Before the tester began, the application was opened, and the browser stood at ${url}`]
     : [];
   const fresh = run.hasRunBefore ? newTextsIn(run).map(text => `No earlier run has entered "${text}"`) : [];
-  return [...start, ...fresh, ...pickLines(lines, about, LONGEST_RUN)];
+  const mails = run.runtime.emailState._fetchedEmailTexts.map(text => text.replace(/\s+/g, ' ').trim());
+  const read = [...new Set(mails)].map(
+    mail => `The tester has found in the inbox: "${clipped(mail, LONGEST_NEWS)}"`,
+  );
+  return [...start, ...fresh, ...read, ...pickLines(lines, about, LONGEST_RUN)];
 }
 
 /** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */
@@ -48,6 +52,6 @@ const newsOf = (run: PlanRun, index: number): string[] => [
   ...deedsIn(run)
     .filter(({ step }) => (step?.index ?? 0) === index)
     .flatMap(({ files }) => files.map(file => `"${file}" was uploaded`)),
-  ...answersUnder(run, index),
+  ...newsUnder(run, index),
   ...lateAnswersUnder(run, index),
 ];
