@@ -3,7 +3,6 @@
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
 export { judgedAccountsIn } from './accounts/judgedWords.ts';
-export { withoutPossibleSecrets } from './accounts/possibleSecrets.ts';
 export { nameForLogin } from './accounts/projectCredentials.ts';
 export { signInOf } from './accounts/serverSignIn.ts';
 export * from './accounts/signupArea.ts';
@@ -13,6 +12,7 @@ export {
   type JudgedAccount,
   keepTypedAccounts,
   storedSecretsIn,
+  withoutPossibleSecrets,
   withoutToldPasswords,
 } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
