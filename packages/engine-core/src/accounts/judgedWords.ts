@@ -20,7 +20,7 @@ import {
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
 import { placeOfQuoted } from './quotedPasswords.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
-import { isDistinct, type JudgedAccount, typedSecretsIn, withoutPasswords } from './typedAccounts.ts';
+import { isLabelled, type JudgedAccount, typedSecretsIn, withoutPasswords } from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
@@ -367,12 +367,6 @@ function quotedIn(
   }
   return found;
 }
-
-/** "DB_PASSWORD=Kettle-7": a model that loses count takes it for something else. */
-const isLabelled = ({ start, secret }: TypedSecret, text: string): boolean =>
-  isDistinct(secret) && LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start));
-const LABEL = new RegExp(`(?:${SECRET_NAME.source})["'\`*]{0,3}\\s{0,3}[:=]\\s{0,3}["'\`“„«]?$`, 'iu');
-const LONGEST_LABEL = 60;
 
 /** A model may make one up. */
 function loginIn(

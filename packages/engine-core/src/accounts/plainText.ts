@@ -50,7 +50,6 @@ export const wordsOfUser = (text: string): string =>
     .replace(RETESTED_ISSUE, blank)
     .replace(ADDRESS, blank)
     .replace(EMPHASIS, (_, mark: string, words: string) => blank(mark) + words + blank(mark))
-
     .replace(CORRECTION_MARK, blank)
     .replace(QUOTED_DATA, ' $2 ')
     .replace(ANY_QUOTE, quote => (isMessage(quote) ? ` ${quote.slice(1, -1)} ` : quote))

@@ -67,8 +67,8 @@ const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] =>
     if (secret.length < SHORTEST || !isOwnWord(/^\S*[\p{L}\d]/u.exec(secret)?.[0] ?? '')) return [];
     const [lead, key] = BEFORE.exec(text.slice(Math.max(0, start - LONGEST_LABEL), start)) ?? [];
     const end = start + secret.length;
-    const isLabelled = lead !== undefined || BEHIND.test(text.slice(end, end + LONGEST_LABEL));
-    return isLabelled ? { start, secret, isKey: key !== undefined } : [];
+    const isNamed = lead !== undefined || BEHIND.test(text.slice(end, end + LONGEST_LABEL));
+    return isNamed ? { start, secret, isKey: key !== undefined } : [];
   }),
 );
 const SHORTEST = 3;
@@ -81,6 +81,11 @@ const BEHIND = new RegExp(
   `^["'\`”“»]? (?:(?:${ACCOUNT_WORDS.as})(?: (?:${ACCOUNT_WORDS.the}))?|(?:${ACCOUNT_WORDS.to}) (?:${ACCOUNT_WORDS.the})) ["'“„«]?(?:${ACCOUNT_WORDS.password})`,
   'iu',
 );
+
+/** "DB_PASSWORD=Kettle-7": a model that loses count takes it for something else. */
+export const isLabelled = ({ start, secret }: TypedSecret, text: string): boolean =>
+  isDistinct(secret) && LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start));
+const LABEL = new RegExp(`(?:${SECRET_NAME.source})["'\`*]{0,3}\\s{0,3}[:=]\\s{0,3}["'\`“„«]?$`, 'iu');
 
 /** "correct", "horse" and "battery" are one password. */
 function phrasesOf(text: string, words: readonly TypedSecret[]): TypedSecret[] {
