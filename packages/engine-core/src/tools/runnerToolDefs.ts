@@ -78,12 +78,12 @@ export const exploration_blocked_schema = z.object({
   failedSteps: z
     .array(z.object({ stepIndex: z.number(), note: z.string().describe('What the app did') }))
     .describe(
-      'Steps at which the app did something wrong, this one included: with any, the run has failed. Empty when you only lack something from the user',
+      'Steps at which the app itself did something wrong: with any, the run has failed. A step that only lacks something from the user is none of them',
     ),
 });
 export const explorationBlocked = defineTool(
   'exploration_blocked',
-  'End the run without a verdict, because the rest of the plan cannot be done without the user. Report the defects behind it first. How long it took is measured: say nothing of it.',
+  'End the run early, because the rest of the plan cannot be done without the user. It has no verdict then, unless a step has failed. Report the defects behind it first. How long it took is measured: say nothing of it.',
   exploration_blocked_schema,
 );
 

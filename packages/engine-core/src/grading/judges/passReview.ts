@@ -106,7 +106,7 @@ const ANSWER = z.object({
   doubts: z
     .array(JUDGEMENT)
     .describe(
-      'Checks that look wrong, the ten clearest at most, and each of which something is said to be missing or to stand in a picture only. Empty when there are none',
+      'Checks that look wrong, the ten clearest at most, and each of which something is said to be missing or to stand in a picture, a file or a mail only. Empty when there are none',
     ),
   error: z
     .string()
@@ -261,7 +261,7 @@ The step of a check may want something done before anybody looks, such as "Reloa
 
 A check that something is not, or no longer, in some place, such as the list behind a tab, is "unknown" until one of its pages shows this very place open: nothing is missing from a list that nobody has seen.
 
-What stands in a downloaded file or a mail, and whether a mail has arrived, only the actions tell. Where they do not, a check of it is "unknown".
+What stands in a downloaded file or a mail, and whether a mail has arrived, only the actions tell. Where they do not, a check of it is "unknown", and you always answer it.
 
 ${tellLeftovers(isPhone, keepsData)}${hasRunBefore ? RAN_BEFORE : ''}
 

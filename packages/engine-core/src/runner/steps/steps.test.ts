@@ -286,6 +286,8 @@ test('who has seen the app fail has a verdict, also where the rest of the plan n
   expect(record.status).toBe('failed');
   expect(record.stepResults?.[1]).toMatchObject({ status: 'failed', note: 'It costs €999.00' });
   expect(record.summary).toContain('Which code?');
+  expect(record.summary).not.toContain('even after a retry');
+  expect(record.stepResults?.[3]).toMatchObject({ status: 'skipped', note: 'It wants a code' });
 });
 
 test('an issue tells of its run, and a stalled network gets a second try', async () => {

@@ -55,11 +55,14 @@ export function readReport(run: PlanRun, { args }: ToolCall, context: ToolCallCo
 
 /** Who has seen the app fail knows the verdict, whatever else the plan needs from the user. */
 export function failedReportIn({ args, ...call }: ToolCall): ToolCall | undefined {
-  const stepResults = listOf(args.failedSteps).map(step => ({ ...step, status: 'failed' }));
+  const steps = listOf(args.failedSteps);
+  if (steps.length === 0) return undefined;
   const summary = inSentences([textArgument(args.obstacle), textArgument(args.question)]);
-  return stepResults.length > 0
-    ? { ...call, name: 'run_complete', args: { status: 'failed', summary, stepResults } }
-    : undefined;
+  const failed = steps.map(step => ({ ...step, status: 'failed' }));
+  const isFailed = steps.some(({ stepIndex }) => unquoted(stepIndex) === unquoted(args.stepIndex));
+  const open = { stepIndex: args.stepIndex, status: 'skipped', note: textArgument(args.obstacle) };
+  const stepResults = isFailed ? failed : [...failed, open];
+  return { ...call, name: 'run_complete', args: { status: 'failed', summary, stepResults } };
 }
 
 // Some models put lists, numbers and truth values in quotes, and a sound app must not fail for that.
