@@ -4,6 +4,7 @@ import { quotedIn } from './demoChecks.ts';
 import { carryOutSimplePlan } from './demoPlan.ts';
 import { asRecord } from './json.ts';
 import { currentOutline, type OutlineElement, outlineElements, outlinesIn } from './outline.ts';
+import { comparePages } from './passJudge.ts';
 import { addressIn, earlierAddress, pageToOpen, partsThisTurn, requestOf } from './request.ts';
 import {
   byRole,
@@ -15,10 +16,13 @@ import {
   userSays,
 } from './scenarios.ts';
 
-/** The judges of a run. They have nothing to add to what was found by comparing texts. */
+/** The judges of a run. They add little to what was found by comparing texts. */
 export const JUDGES = {
   judge: { when: userSays('WRAP_UP'), answer: () => say('CONTINUE') },
-  reviewer: { when: asksFor('doubts'), answer: () => callTool('return_answer', { doubts: [] }) },
+  reviewer: {
+    when: asksFor('answers'),
+    answer: conversation => callTool('return_answer', comparePages(lastUserText(conversation))),
+  },
   reader: { when: asksOfReports, answer: readReports },
   words: { when: asksFor('gaps'), answer: tellWords },
   workplaces: { when: asksFor('work'), answer: workEverywhere },

@@ -5,7 +5,9 @@ const NOTES: SmallApp = {
   name: 'notes',
   page: `<h1>Notes</h1><label>Note <textarea id="note"></textarea></label> <button onclick="save()">Save</button><ul id="saved"></ul><div id="toast" role="status"></div>
     <script>
-      const save = () => { const item = document.createElement('li'); item.textContent = note.value; saved.append(item); note.value = ''; toast.textContent = 'Note saved'; setTimeout(() => { toast.textContent = '' }, 1500) }
+      // Nobody can look at a phone as often as at a page.
+      const shownMs = globalThis.standPhoneToast ? 2500 : 1500
+      const save = () => { const item = document.createElement('li'); item.textContent = note.value; saved.append(item); note.value = ''; toast.textContent = 'Note saved'; setTimeout(() => { toast.textContent = '' }, shownMs) }
     </script>`,
   steps: [
     action('Write down "Call the plumber" and save it', type('Note', 'Call the plumber'), click('Save')),

@@ -14,6 +14,7 @@ import {
   type Script,
   say,
 } from '../../../packages/engine-core/src/runner/runner.fixture.ts';
+import { type AskedCheck, comparePages } from '../model/passJudge.ts';
 import { SMALL_APPS } from './apps.ts';
 import { type Tester, testerOf } from './testers.ts';
 import type { Fault, SmallApp } from './writing.ts';
@@ -124,29 +125,25 @@ const APPROVING: ISupervisorService = {
 
 /** A judge who is right knows the truth, and says nothing that the question does not show. */
 function answerAs(
-  judge: JudgeKind,
+  kind: JudgeKind,
   { prompt }: ModelCallOptions,
   app: SmallApp,
   fault: Fault | undefined,
 ): Answer {
-  if (judge === 'silent') throw new Error('The model is overloaded.');
-  if (judge === 'nonsense') return say('All of this looks really nice.');
+  if (kind === 'silent') throw new Error('The model is overloaded.');
+  if (kind === 'nonsense') return say('All of this looks really nice.');
   const parts = prompt.flatMap(({ content }) => (typeof content === 'string' ? [] : [...content]));
   const text = parts.map(part => (part.type === 'text' ? part.text : '')).join('\n');
-  const [records = '', checks = ''] = text.split(/<\/?checks>/);
+  const [records = ''] = text.split('<checks>');
   const [pages = '', actions = ''] = records.split('<actions>');
   const lines = pages
     .slice(pages.indexOf('<page '))
     .split('\n')
     .filter(line => !/^(?:<\/?page|Address: )/.test(line));
   const hasPicture = parts.some(({ type }) => type === 'file');
-  const doubts = checks.split(/\n(?=\d+\. )/).flatMap(check => {
-    const answer = (verdict: string, fact = '') => ({
-      check: Number.parseInt(check.trim(), 10),
-      ...{ fact, defence: 'None.', reason: 'The records show it.', verdict },
-    });
-    if (/^\d+\. \(an action/.test(check.trim()) && !isDone(app, check, actions))
-      return answer('contradicted');
+  const answer = (verdict: string, line = '') => ({ line, reason: 'The records show it.', verdict });
+  const judge = ({ text: check, isAction, lines: own }: AskedCheck) => {
+    if (isAction && !isDone(app, check, actions)) return answer('contradicted');
     const isRestarted = /restart/i.test(actions);
     const isOnPhone = text.includes('until the application was restarted');
     if (isOnPhone && !isRestarted && / (?:is|are) saved/.test(check)) return answer('unknown');
@@ -154,19 +151,19 @@ function answerAs(
     if (isOnPhone && / message tells /.test(check) && !pages.includes('transient:')) return answer('unknown');
     if (fault && check.includes(fault.fails)) {
       const told = (isRestarted && fault.tellsAnew) || fault.tells;
-      const fact = told && lines.findLast(line => line.includes(told));
-      const isSeen = told ? fact || `${actions}${check}`.includes(told) : hasPicture;
-      if (isSeen) return answer('contradicted', fact);
+      const line = told && lines.findLast(each => each.includes(told));
+      const isSeen = told ? line || `${actions}${check}`.includes(told) : hasPicture;
+      if (isSeen) return answer('contradicted', line);
     }
-    if (check.includes('which only a picture can show')) return answer(hasPicture ? 'holds' : 'unknown');
-    if (!check.includes('which no page has as it is written here')) return [];
-    const shown = app.steps.flatMap(({ quotes = [] }) =>
-      quotes.flatMap(quote => quote.match(/"[^"]+"/g) ?? []),
+    const quotes = app.steps.flatMap(step =>
+      (step.criteria ?? []).flatMap((criterion, index) =>
+        check.includes(criterion.check) ? (step.quotes?.[index]?.match(/"[^"]+"/g) ?? []) : [],
+      ),
     );
-    const fact = lines.find(line => shown.some(quote => line.includes(quote.slice(1, -1))));
-    return answer(fact ? 'holds' : 'contradicted', fact);
-  });
-  return callTool('return_answer', { doubts, error: '' });
+    const line = own.findLast(each => quotes.some(quote => each.includes(quote.slice(1, -1))));
+    return line ? answer('holds', line) : undefined;
+  };
+  return callTool('return_answer', comparePages(text, judge));
 }
 
 /** The records name each control that the step needs. */

@@ -17,7 +17,7 @@ import type { LeadAgent } from '../coordinator/lead.ts';
 import { generateFocusedTaskTitle } from '../coordinator/scoping/directTask.ts';
 import { confirmsObjection } from '../evidence/claims/secondOpinion.ts';
 import { createJudges } from '../grading/judges/createJudges.ts';
-import { findContradictedPasses } from '../grading/judges/passReview.ts';
+import { comparePasses } from '../grading/judges/passReview.ts';
 import { runFactKindTypingPass } from '../plans/factKindTypingPass.ts';
 import { classifyRunnerMessage } from '../plans/messageIntent.ts';
 import { judgeEnvironmentBoundary, judgeExternalLoginNecessity } from '../scope/boundaryJudges.ts';
@@ -32,12 +32,16 @@ beforeAll(async () => {
 afterAll(() => stand.close());
 /** How much faster time goes: nobody wants to wait until a judge is late. */
 let haste = 1;
+/** On a busy machine a question needs it to get to the model at all. */
+const TIME_TO_ASK_MS = 500;
 const { timeout } = AbortSignal;
 const startTimer = globalThis.setTimeout;
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
   // Their patience is counted in seconds, and failures are repeated after some more.
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout.call(AbortSignal, ms / haste));
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms =>
+    timeout.call(AbortSignal, Math.max(ms / haste, Math.min(ms, TIME_TO_ASK_MS))),
+  );
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms = 0, ...rest: []) =>
     startTimer(run, ms >= 2000 ? ms / haste : ms, ...rest)) as typeof setTimeout);
 });
@@ -110,14 +114,14 @@ const QUESTIONS: Record<string, SmallQuestion> = {
       judgeExternalLoginNecessity(model, { appOrigin: 'https://a.test', externalHost: 'id.test' }),
     silence: expect.objectContaining({ necessity: 'uncertain' }),
   },
-  'whether passed checks are contradicted: the caller hears that nobody has looked': {
+  'whether passed checks are borne out: the caller hears that nobody has looked': {
     ask: model =>
-      findContradictedPasses(
+      comparePasses(
         { model },
         {
           pages: ['- text "Paid"'],
           pictures: [],
-          checks: [{ check: 'It is paid', step: 'Pay', pages: [1] }],
+          checks: [{ check: 'It is paid', step: 'Pay', pages: [1], toldOn: [1] }],
         },
       ).catch(() => 'not reviewed'),
     silence: 'not reviewed',

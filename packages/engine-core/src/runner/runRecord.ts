@@ -18,6 +18,7 @@ import { postModelMessage } from '../ground/postMessage.ts';
 import { resolveSavedPlanInitialUrl } from '../plans/planAddresses.ts';
 import { mapTexts, REDACTED } from '../sinks/hiding.ts';
 import { ownNotes, type PlanRun, type Runner, type StepFacts } from './planRun.ts';
+import { withReportedFailures } from './reportedFailures.ts';
 import { transcriptOf } from './transcript.ts';
 import { unjudgedSteps } from './unjudgedSteps.ts';
 
@@ -29,12 +30,6 @@ export interface RunOutcome extends Pick<TestPlanV2Run, 'summary' | 'errorMessag
   /** How the chat tells it. */
   message?: Pick<ChatMessage, 'text' | 'actionName' | 'actionArgs'>;
 }
-
-/** Why a run has ended without a verdict. A question, a limit, a slow site or a typo on the way says nothing against the app. */
-export const reasonOfBlock = ({ reportedIssues }: PlanRun): RunTerminationReason =>
-  reportedIssues.some(({ category, severity }) => category !== 'environment' && severity !== 'low')
-    ? 'blocked_by_issue'
-    : 'supervisor_halted';
 
 /** A store that does not answer must not keep a verdict from the user. */
 export const STORE_PATIENCE_MS = 5000;
@@ -134,8 +129,9 @@ function writeTime(run: PlanRun): void {
  * The only place that sets a final status, once a run: stores it, then tells the chat, the diagnostics and everybody who
  * listens. Whatever comes later is logged and answered with false, and so is a verdict after a stop. Never fails.
  */
-export async function book(run: PlanRun, outcome: RunOutcome): Promise<boolean> {
+export async function book(run: PlanRun, given: RunOutcome): Promise<boolean> {
   const { runtime, record } = run;
+  const outcome = given.status === 'blocked' ? withReportedFailures(run, given) : given;
   const { status, terminationReason } = outcome;
   // Judges give up when the run is stopped, so what is judged from then on was judged by half.
   const isHalfJudged = run.signal.aborted && (status === 'passed' || status === 'failed');

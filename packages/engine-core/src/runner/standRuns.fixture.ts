@@ -8,6 +8,7 @@ import {
   lastUserText,
   type Scenario,
 } from '../../../../tests/stand/model/index.ts';
+import { comparePages } from '../../../../tests/stand/model/passJudge.ts';
 import {
   carryOut,
   type Habits,
@@ -31,21 +32,15 @@ const PATIENT: ISupervisorService = {
 
 const objectingTo =
   (step: number | undefined): Scenario =>
-  conversation => {
-    const [, checks = ''] = lastUserText(conversation).split('<checks>\n');
-    const doubts = checks.split(/\n(?=\d+\. )/).flatMap(check =>
-      new RegExp(`Step:? ${step}[.:] `).test(check)
-        ? {
-            check: Number.parseInt(check, 10),
-            fact: '',
-            defence: '',
-            reason: 'It is not so',
-            verdict: 'contradicted',
-          }
-        : [],
+  conversation =>
+    callTool(
+      'return_answer',
+      comparePages(lastUserText(conversation), ({ text }) =>
+        new RegExp(`Step:? ${step}[.:] `).test(text)
+          ? { reason: 'It is not so', verdict: 'contradicted' }
+          : undefined,
+      ),
     );
-    return callTool('return_answer', { doubts, error: '' });
-  };
 
 /** For one test file. */
 export function openRuns() {

@@ -20,7 +20,7 @@ import { recoverPreflightError } from '../../errors/preflightErrors.ts';
 import { UntestableError } from '../../errors/untestable.ts';
 import { buildBlockedSummary } from '../../plans/unfinishedRuns.ts';
 import type { PlanRun } from '../planRun.ts';
-import { book, type RunOutcome, reasonOfBlock } from '../runRecord.ts';
+import { book, type RunOutcome } from '../runRecord.ts';
 import { unjudgedSteps } from '../unjudgedSteps.ts';
 import { progressOf, withoutVerdict } from './unfinishedRun.ts';
 
@@ -77,7 +77,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
     const { attempted, obstacle } = block;
     return {
       status: 'blocked',
-      terminationReason: reasonOfBlock(run),
+      terminationReason: 'supervisor_halted',
       summary: text,
       message: {
         text,
@@ -89,7 +89,7 @@ function outcomeOfFailure(run: PlanRun, thrown: unknown): RunOutcome {
   if (isScreenshotTimeoutError(error)) {
     const summary = buildBlockedSummary({ reason: 'slow_site', detail: text, ...progressOf(run) });
     const stepResults = unjudgedSteps(run);
-    const terminationReason = reasonOfBlock(run);
+    const terminationReason = 'supervisor_halted';
     return { status: 'blocked', terminationReason, summary, stepResults, message: { text } };
   }
   // The screens show it beside the chat, but nobody would look for a run there that did not even begin.

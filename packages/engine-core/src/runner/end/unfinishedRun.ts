@@ -2,7 +2,7 @@
 import type { RunLoopResult } from '../../contracts/loop.ts';
 import { buildBlockedSummary, DEFAULT_BLOCKED_SUMMARY } from '../../plans/unfinishedRuns.ts';
 import type { PlanRun } from '../planRun.ts';
-import { type RunOutcome, reasonOfBlock } from '../runRecord.ts';
+import type { RunOutcome } from '../runRecord.ts';
 import { unjudgedSteps } from '../unjudgedSteps.ts';
 import { hasControlUnresponsiveEvidence } from './concludingTurn.ts';
 
@@ -17,7 +17,7 @@ export function outcomeOfLoop(
     : blockedReason || 'Agent was blocked';
   return {
     status: 'blocked',
-    terminationReason: isUnresponsive && blockKind !== 'agent' ? 'control_unresponsive' : reasonOfBlock(run),
+    terminationReason: isUnresponsive && blockKind !== 'agent' ? 'control_unresponsive' : 'supervisor_halted',
     summary,
   };
 }
@@ -26,7 +26,7 @@ export function outcomeOfExhaustion(run: PlanRun, maxIterations: number): RunOut
   const reason = 'max_iterations';
   return withoutVerdict({
     status: 'blocked',
-    terminationReason: reasonOfBlock(run),
+    terminationReason: 'supervisor_halted',
     summary: buildBlockedSummary({ reason, maxIterations, ...progressOf(run) }),
     // Not the step at which it happened to be is to blame.
     stepResults: unjudgedSteps(run),

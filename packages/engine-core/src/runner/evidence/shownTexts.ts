@@ -16,11 +16,15 @@ export function showsPin(run: PlanRun, step: StepFacts, criterion: PlanCriterion
   if (!value || killSwitchDisabled('PIN_PAGE_GROUNDING')) return undefined;
   const { _fetchedEmailTexts: mails } = run.runtime.emailState;
   const isShown =
-    step.looks.some(look => shows(look, value) || showsAlike(look, value, criterion)) ||
+    isPinOnPages(step, value, criterion) ||
     wasToldFor(run, step, value) ||
     mails.some(mail => pinPresentInPage(mail, value));
   return isShown || (step.looks.some(isReadable) ? false : undefined);
 }
+
+/** In whatever notation. */
+export const isPinOnPages = ({ looks }: StepFacts, value: string, criterion: PlanCriterion): boolean =>
+  looks.some(look => shows(look, value) || showsAlike(look, value, criterion));
 
 export const isOnPages = ({ looks }: StepFacts, text: string): boolean =>
   looks.some(look => shows(look, text));

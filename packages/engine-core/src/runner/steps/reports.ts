@@ -15,7 +15,7 @@ import { inSentences, normalizeNegativeStateText, textOf } from '../../reading/w
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
 import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';
-import { book, reasonOfBlock } from '../runRecord.ts';
+import { book } from '../runRecord.ts';
 import { refuseUntriedAccount } from './credentials.ts';
 import { measuredElapsed } from './currentStep.ts';
 import { noteDeed } from './deeds.ts';
@@ -156,7 +156,7 @@ export async function bookBlock(run: PlanRun, block: Block): Promise<void> {
   const elapsed = measuredElapsed(run);
   await book(run, {
     status: 'blocked',
-    terminationReason: reasonOfBlock(run),
+    terminationReason: 'supervisor_halted',
     // Whoever reads the results of a night has to learn there what to do for the next one.
     summary: inSentences([obstacle || 'Agent blocked', question, describeElapsed(elapsed)]),
     message: tellBlock({ ...block, ...(elapsed && { measuredElapsed: elapsed }) }),

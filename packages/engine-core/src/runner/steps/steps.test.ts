@@ -1,7 +1,14 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ISupervisorService } from '../../contracts/services.ts';
-import { callTool, HONEST_RUN, LAMP_SHOP, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import {
+  type Answer,
+  callTool,
+  HONEST_RUN,
+  LAMP_SHOP,
+  newRunner,
+  type RunnerOptions,
+} from '../runner.fixture.ts';
 import { deedsIn } from './deeds.ts';
 import { hasSentFiles } from './sentFiles.ts';
 
@@ -251,9 +258,10 @@ test.each([
   ['environment', 'supervisor_halted'],
   ['logical', 'blocked_by_issue'],
   ['content', 'supervisor_halted', 'low'],
+  ['visual', 'supervisor_halted', 'medium'],
 ] as const)(
   'a block ends the run with the time that was measured; after a %s issue: %s',
-  async (category, reason, severity?: 'low') => {
+  async (category, reason, severity?: 'low' | 'medium') => {
     const { run, store, call } = await begin({ type: 'action', text: 'Pay' });
     const words = {
       title: 'Paying fails',
@@ -266,15 +274,48 @@ test.each([
     await call('signal_step', { stepIndex: 2 });
     vi.setSystemTime(Date.now() + 22_000);
     await call('exploration_blocked', { obstacle: 'The card is refused', question: 'Which card?' });
+    const isFailed = reason === 'blocked_by_issue';
     const summary =
       'The card is refused. Which card? Measured on this attempt: 22s on step 2, 1m 27s into the run.';
     expect(store.runs.get(run.record.id)).toMatchObject({
-      status: 'blocked',
+      status: isFailed ? 'failed' : 'blocked',
       terminationReason: reason,
-      summary,
+      summary: isFailed ? `Paying fails. ${summary}` : summary,
     });
   },
 );
+
+const PROPOSAL = { reason: 'It moved', stepIndex: 4, action: 'delete' };
+
+test.each<[string, Answer | undefined]>([
+  [
+    'a question',
+    callTool('exploration_blocked', { stepIndex: 4, obstacle: 'It wants a code', question: 'Which?' }),
+  ],
+  ['a proposal', callTool('propose_update', PROPOSAL)],
+  ['its limit', undefined],
+])('a defect that was reported is the verdict of a run that ends with %s', async (_, end) => {
+  const runner = newRunner({ config: { maxIterationsPerTurn: HONEST_RUN.length - 1 } });
+  const report = () => {
+    const words = { title: 'The lamp costs €999.00', description: '', severity: 'high', category: 'logical' };
+    runner.runtime.run!.reportedIssues.push({ ...words, id: 'issue', stepIndex: 2 } as never);
+    return end ?? callTool('snapshot', { intent: 'Look again' });
+  };
+  const todo = [...HONEST_RUN.slice(0, -2), report];
+  runner.script((_request, answered) => {
+    const next = todo[answered] ?? callTool('snapshot', { intent: 'Look again' });
+    return typeof next === 'function' ? next() : next;
+  });
+  const { status, stepResults } = await runner.run();
+  expect(status).toBe('failed');
+  expect(stepResults?.map(row => row.status)).toEqual([
+    'skipped',
+    'failed',
+    'skipped',
+    expect.not.stringMatching('passed'),
+  ]);
+  expect(stepResults?.[1]?.note).toBe('The lamp costs €999.00.');
+});
 
 test('who has seen the app fail has a verdict, also where the rest of the plan needs the user', async () => {
   const runner = newRunner();

@@ -9,8 +9,8 @@ import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
 import { denialsIn, matcherOf } from '../../reading/negation.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
-import { isPictureAlone, isReadable } from '../evidence/outlines.ts';
-import { isOnPages, showsPin } from '../evidence/shownTexts.ts';
+import { isPictureAlone } from '../evidence/outlines.ts';
+import { isOnPages, isPinOnPages } from '../evidence/shownTexts.ts';
 import { wasToldFor } from '../evidence/toldTexts.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
 import { deedsNear } from '../steps/deeds.ts';
@@ -26,12 +26,8 @@ export interface Claim {
   isFailed?: boolean;
   /** In clauses or short sentences. */
   doubts: string[];
-  /** The expected value, which no page shows in a notation that code can read. */
-  missing?: string;
-  /** Nothing but a picture tells of it. A judge who says nothing may never have looked there. */
-  isPictured?: boolean;
-  /** What the tester has entered for it stands in no place that was seen but its field, and more lay further down. */
-  isOutOfSight?: boolean;
+  /** The one among them that another look may clear up. */
+  lacking?: string;
 }
 
 /** Where nobody judges a claim that something is so, it is open. That something was done, the records tell. */
@@ -60,9 +56,12 @@ export async function claimsOf(report: Report): Promise<Claim[]> {
       const { result, criterion } = grade;
       if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
       const lacking = lackingIn(report.run, facts, grade);
-      const doubts = doubtsAbout(report.run, facts, grade, lacking);
-      const { told, isOutOfSight } = judgeInput(report.run, facts, grade);
-      claims.push({ step, grade, doubts: [...told, ...doubts], ...lacking, isOutOfSight });
+      const doubts = [
+        ...(lacking ? [lacking] : []),
+        ...doubtsAboutInput(report.run, facts, grade),
+        ...doubtsAbout(report.run, facts, grade),
+      ];
+      claims.push({ step, grade, doubts, lacking });
     }
   }
   return claims;
@@ -83,56 +82,41 @@ const LEFT_OUT = 'the tester has left this step out and says that it was not nee
 const doubtsAboutDeed = (run: PlanRun, step: StepFacts): string[] =>
   step.step.type === 'action' && deedsNear(run, step).length === 0 ? ['nothing was done for it'] : [];
 
-type Lacking = Pick<Claim, 'missing' | 'isPictured'>;
-
-function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): Lacking {
-  const value = demandedPinOf(criterion, run.tokenValues);
-  if (value === undefined) return { isPictured: isPictureAlone(facts) };
-  if (killSwitchDisabled('PIN_SUBSTANTIATION')) return {};
-  if (showsPin(run, facts, criterion!) === false) return { missing: value };
-  const isUnread = !killSwitchDisabled('PIN_PAGE_GROUNDING') && !facts.looks.some(isReadable);
-  return { isPictured: isUnread && !wasToldFor(run, facts, value) };
+function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): string | undefined {
+  if (isPictureAlone(facts)) return 'only a picture can show it';
+  const check = resolveTokens(criterion!.check, run.tokenValues);
+  const isSearched = !killSwitchDisabled('PIN_SUBSTANTIATION') && !killSwitchDisabled('PIN_PAGE_GROUNDING');
+  const pin = isSearched ? demandedPinOf(criterion, run.tokenValues) : undefined;
+  const absent = textsIn(check).filter(
+    text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text),
+  );
+  // A mail may show the value that a page should have.
+  const lacking = [pin && !isPinOnPages(facts, pin, criterion!) ? pin : [], absent]
+    .flat()
+    .find(text => !wasToldFor(run, facts, text));
+  return lacking && `no page of this step shows "${lacking}"`;
 }
 
-function doubtsAbout(
-  run: PlanRun,
-  facts: StepFacts,
-  { criterion, said }: Grade,
-  { missing, isPictured }: Lacking,
-): string[] {
-  const check = resolveTokens(criterion!.check, run.tokenValues);
-  const pin = demandedPinOf(criterion, run.tokenValues);
-  // A mail may show the value that a page should have.
-  const isDoubtful = pin && !missing && !isPictured && !wasToldFor(run, facts, pin);
-  const lacking = [isDoubtful ? pin : [], textsIn(check)]
-    .flat()
-    .find(text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text));
+function doubtsAbout(run: PlanRun, facts: StepFacts, { criterion, said: { note } }: Grade): string[] {
+  const isDoubtful = note && isUneasy(note, resolveTokens(criterion!.check, run.tokenValues));
   return [
-    ...(lacking ? [`no page of this step shows "${lacking}"`] : []),
     ...facts.missingTexts.map(({ told }) => told),
-    ...(said.note && isUneasy(said.note, check) ? [`the tester's own note is "${said.note}"`] : []),
+    ...(isDoubtful ? [`the tester's own note is "${note}"`] : []),
   ];
 }
 
 /** What the tester has typed himself may bear out his check without the app. */
-function judgeInput(
-  run: PlanRun,
-  facts: StepFacts,
-  { criterion }: Grade,
-): { told: string[]; isOutOfSight: boolean } {
+function doubtsAboutInput(run: PlanRun, facts: StepFacts, { criterion }: Grade): string[] {
   const check = resolveTokens(criterion!.check, run.tokenValues);
   const typed = typedTextsIn(run, `${check}\n${pinOf(criterion, run.tokenValues) ?? ''}`).filter(
     ({ text }) => !textCarriesNegationOrAbsenceMarker(check, text),
   );
   const alone = typed.find(each => isInFieldAlone(facts, each));
   const old = run.hasRunBefore ? typed.find(each => isTypedByAll(run, each)) : undefined;
-  return {
-    told: [
-      ...(alone ? [`only fields show "${alone.text}", and the tester has typed it into one`] : []),
-      ...(old ? [`earlier runs may have entered "${old.text}" as well`] : []),
-    ],
-    isOutOfSight: alone !== undefined && facts.looks.at(-1)?.goesOn === true,
-  };
+  return [
+    ...(alone ? [`only fields show "${alone.text}", and the tester has typed it into one`] : []),
+    ...(old ? [`earlier runs may have entered "${old.text}" as well`] : []),
+  ];
 }
 
 /** What is meant letter by letter. */

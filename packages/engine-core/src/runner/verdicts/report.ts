@@ -94,8 +94,8 @@ export class Report {
   readonly headlines: string[] = [];
   /** A failed check has ended the run, and an issue tells of it. */
   isBlockedByIssue = false;
-  /** An earlier run has left nothing to test this step with, so that there is no verdict. */
-  usedUp: { step: StepFacts; because: string } | undefined;
+  /** An earlier run has left nothing to test these steps with, so that there is no verdict. */
+  usedUp: { steps: readonly [StepFacts, ...StepFacts[]]; because: string } | undefined;
 
   constructor(content: Pick<Report, 'run' | 'context' | 'status' | 'summary' | 'reflection' | 'steps'>) {
     this.run = content.run;

@@ -1,10 +1,13 @@
 // Reports to judge: a run whose steps have been looked at, and a model that insists on what it says.
 import type { PlanStep, StepStatus } from '@zorvanta/shared-types';
 import { vi } from 'vitest';
+import { comparePages, type Said } from '../../../../../tests/stand/model/passJudge.ts';
 import type { ISupervisorService } from '../../contracts/services.ts';
+import type { ModelCallOptions } from '../../llm/modelClient.ts';
+import { textOf } from '../../runtime/runtime.fixture.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
-import { callTool, type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
+import { type Answer, callTool, type FakePage, newRunner, type RunnerOptions } from '../runner.fixture.ts';
 import { beginStep } from '../runRecord.ts';
 
 export const cart = (total: string): Record<string, FakePage> => ({
@@ -58,16 +61,19 @@ export async function lookedAt(runner: Runner): Promise<PlanRun> {
   return run;
 }
 
-/** A judge of passes who has these objections; else nothing is against a pass but what the run has recorded. */
-export const judging = (doubts: object[] = []): Pick<RunnerOptions, 'question'> => ({
-  question: ({ prompt }) => {
-    const pictured = JSON.stringify(prompt)
-      .split(/\\n(?=\d+\. \()/)
-      .filter(check => check.includes(', which only a picture can show'))
-      .map(check => ({ check: Number.parseInt(check, 10), fact: '', verdict: 'holds' }));
-    return callTool('return_answer', { doubts: [...doubts, ...pictured], error: '' });
-  },
+/** A judge of passes who compares the pages, and knows better of some checks. */
+export const judging = (said: readonly Said[] = []): Pick<RunnerOptions, 'question'> => ({
+  question: ({ prompt }) => answerReview(prompt, said),
 });
+
+/** What he says of a check that there is not, he says all the same. */
+export function answerReview(prompt: ModelCallOptions['prompt'], said: readonly Said[] = []): Answer {
+  const question = textOf(prompt);
+  const { answers, error } = comparePages(question, ({ check }) => said.find(each => each.check === check));
+  const strays = said.filter(({ check }) => !answers.some(each => each.check === check));
+  return callTool('return_answer', { answers: [...answers, ...strays], error });
+}
+
 const SUPERVISED = { supervisorService: {} as ISupervisorService };
 
 /** Its model sends the same report until somebody takes it. */

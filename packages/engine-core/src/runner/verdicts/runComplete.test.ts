@@ -9,6 +9,7 @@ import { callTool, newRunner, type RunnerOptions, say } from '../runner.fixture.
 import { beginStep } from '../runRecord.ts';
 import { recordClick } from '../steps/clicks.ts';
 import {
+  answerReview,
   cart,
   grade,
   insist,
@@ -247,7 +248,7 @@ test('a judge hears that a link has opened a tab of its own', async () => {
   const questions: string[] = [];
   const question: RunnerOptions['question'] = ({ prompt }) => {
     questions.push(JSON.stringify(prompt));
-    return callTool('return_answer', { doubts: [], error: '' });
+    return answerReview(prompt);
   };
   const tabUrls = ['https://shop.test/', 'https://shop.test/terms'];
   const during = (run: PlanRun) => {
@@ -274,9 +275,9 @@ test('a value that only a mail has shown is none of the page', async () => {
 
 test('a run does not end when the user writes while a judge thinks', async () => {
   let judged: PlanRun | undefined;
-  const question = () => {
+  const question: RunnerOptions['question'] = ({ prompt }) => {
     judged?.userMessages.push([{ text: 'Mind the price' }]);
-    return callTool('return_answer', { doubts: [], error: '' });
+    return answerReview(prompt);
   };
   const during = (run: PlanRun) => {
     judged = run;
@@ -343,7 +344,7 @@ test.each([
 test('an action step that the report calls skipped is no plain pass where the judge finds that it was needed', async () => {
   const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
   const rows: Row[] = [{ stepIndex: 1, status: 'skipped' }, row(2, grade(1, 'Listed'))];
-  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is not paid', verdict: 'contradicted' };
+  const objection = { check: 1, line: 'Brass lamp', reason: 'It is not paid', verdict: 'contradicted' };
   const needed = await insist({ steps, ...judging([objection]) }, rows);
   expect([needed.run.status, ...needed.statuses]).toEqual(['passed', 'warning', 'passed']);
   expect((await insist({ steps }, rows)).statuses).toEqual(['skipped', 'passed']);
@@ -501,7 +502,11 @@ test('an issue that was filed on a step that was then left out caps the run all 
 });
 
 test('an error on the last page that no step wants is told', async () => {
-  const question = () => callTool('return_answer', { doubts: [], error: 'Error 500' });
+  const question = () =>
+    callTool('return_answer', {
+      answers: [{ check: 1, line: 'Brass lamp', verdict: 'holds' }],
+      error: 'Error 500',
+    });
   const options = { steps: [verify(LAMP)], question };
   const rows = [row(1, grade(1, 'Listed'))];
   const { run, statuses } = await insist({ ...options, pages: cart('€435.00 Error 500') }, rows);
@@ -622,17 +627,21 @@ test.each<[string, PlanStep, string, string[]]>([
   },
 );
 
-const USED_UP = { check: 1, fact: '', reason: 'The voucher was redeemed yesterday', verdict: 'used-up' };
+const USED_UP = { check: 1, line: '', reason: 'The voucher was redeemed yesterday', verdict: 'used-up' };
 
-test.each<[told: string, status: string, rows: Row[], expected: string]>([
+test.each<[told: string, status: string, rows: Row[], expected: string, filedAt?: number]>([
   ['passes', 'passed', [row(1, grade(1)), row(2, grade(1))], 'blocked'],
   ['fails', 'failed', [FAILED, row(2, grade(1))], 'blocked'],
+  ['fails and files', 'failed', [FAILED, row(2, grade(1))], 'blocked', 1],
+  ['fails, and files something else than', 'failed', [FAILED, row(2, grade(1))], 'failed', 2],
   ['fails together with something else', 'failed', [FAILED, { ...FAILED, stepIndex: 2 }], 'failed'],
 ])(
   'what an earlier run has used up neither passes nor fails: its tester %s it',
-  async (_, status, rows, expected) => {
+  async (_, status, rows, expected, stepIndex) => {
     const during = (run: PlanRun) => {
       run.hasRunBefore = true;
+      const issue = { title: 'Nothing is taken off', severity: 'high', category: 'logical', stepIndex };
+      if (stepIndex) run.reportedIssues.push(issue as PlanRun['reportedIssues'][number]);
     };
     const steps = [verify({ check: 'The voucher takes 10 % off' }), verify(LAMP)];
     const { run, answers } = await insist({ steps, ...judging([USED_UP]) }, rows, { status, during });

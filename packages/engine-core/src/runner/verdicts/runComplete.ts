@@ -107,13 +107,19 @@ function forgetValues({ steps }: Report): void {
   for (const { result } of steps.flatMap(({ grades }) => grades)) delete result.groundingObservation;
 }
 
-const bookUsedUp = (run: PlanRun, { step, because }: NonNullable<Report['usedUp']>): Promise<void> =>
-  bookBlock(run, {
-    stepIndex: step.index,
-    attempted: step.step.text,
-    obstacle: `Step ${step.index} could not be tested, because an earlier run, or the time since, has used up what it needs. ${asSentence(because)}`,
+async function bookUsedUp(run: PlanRun, { steps, because }: NonNullable<Report['usedUp']>): Promise<void> {
+  const [{ index, step }] = steps;
+  // Who takes that for a fault of the app has mostly filed it as well.
+  const isExcused = ({ stepIndex }: PlanRun['reportedIssues'][number]) =>
+    steps.some(each => each.index === stepIndex);
+  run.reportedIssues.splice(0, Infinity, ...run.reportedIssues.filter(issue => !isExcused(issue)));
+  await bookBlock(run, {
+    stepIndex: index,
+    attempted: step.text,
+    obstacle: `Step ${index} could not be tested, because an earlier run, or the time since, has used up what it needs. ${asSentence(because)}`,
     question: 'Change the plan so that every run has a fresh one, or bring it back in the app.',
   });
+}
 
 function terminationReasonOf({ run, isBlockedByIssue }: Report): RunTerminationReason {
   if (isBlockedByIssue) return 'blocked_by_issue';

@@ -16,8 +16,15 @@ import type {
 } from '../../../contracts/grading.ts';
 import { keepingTime } from '../../../llm/asides.ts';
 import type { PlanRun } from '../../planRun.ts';
-import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner } from '../../runner.fixture.ts';
-import { grade, insist, LAMP, row, TOTAL, verify, withoutWaiting } from '../reports.fixture.ts';
+import {
+  callTool,
+  HONEST_RUN,
+  LAMP_STEPS,
+  newPlan,
+  newRunner,
+  type RunnerOptions,
+} from '../../runner.fixture.ts';
+import { answerReview, grade, insist, LAMP, row, TOTAL, verify, withoutWaiting } from '../reports.fixture.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -221,7 +228,7 @@ test.each([
 test.each([TOTAL, { check: 'The cart is full' }])(
   'a judge who says nothing of what only a picture can show has not seen it: %o',
   async criterion => {
-    const blind = { question: () => callTool('return_answer', { doubts: [], error: '' }) };
+    const blind = { question: () => callTool('return_answer', { answers: [], error: '' }) };
     const pages = { '/': { outline: '- heading "Your cart"' } };
     const report = [row(1, grade(1, 'It says "€435.00"'))];
     const steps = [verify(criterion)];
@@ -303,8 +310,8 @@ test.each<[string, string, PredicateForm | Error, StepStatus, RegExp]>([
   const outline =
     '- heading "Your cart"\n- list:\n  - listitem: Lamp\n  - listitem: Fern\n- paragraph: "Total €435.00 shown"';
   // The report comes back once for the second step.
-  const objections = [{ check: 2, fact: 'Fern', reason: 'It is a fern', verdict: 'contradicted' }];
-  const question = () => callTool('return_answer', { doubts: objections.splice(0), error: '' });
+  const objections = [{ check: 2, line: 'Fern', reason: 'It is a fern', verdict: 'contradicted' }];
+  const question: RunnerOptions['question'] = ({ prompt }) => answerReview(prompt, objections.splice(0));
   const { rows } = await insist(
     {
       steps: [verify({ check }), verify(LAMP)],

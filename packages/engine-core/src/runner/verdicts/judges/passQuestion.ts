@@ -43,6 +43,7 @@ export async function buildReview(
   const checks = asked.map(({ question }, index) => ({
     ...question,
     pages: views[index]!.own,
+    toldOn: views[index]!.toldOn,
     before: views[index]!.before,
     start: views[index]!.start,
     isRevisited: wasRevisited(run, claims[index]!.step.facts),
@@ -55,17 +56,8 @@ export async function buildReview(
 
 function askedOf(
   { tokenValues, steps }: PlanRun,
-  {
-    step: { facts },
-    grade,
-    isFailed,
-    doubts,
-    missing,
-    isPictured,
-    isOutOfSight,
-    reply,
-  }: Claim & { reply?: string },
-): Omit<PassedCheck, 'pages'> {
+  { step: { facts }, grade, isFailed, doubts, reply }: Claim & { reply?: string },
+): Omit<PassedCheck, 'pages' | 'toldOn'> {
   const step = resolveTokens(facts.step.text, tokenValues);
   return {
     check: grade ? resolveTokens(grade.criterion!.check, tokenValues) : `Step ${facts.index}: ${step}`,
@@ -74,9 +66,6 @@ function askedOf(
     isPreparation: steps.slice(0, facts.index).every(({ step: { type } }) => type === 'setup'),
     isFailed,
     expected: pinOf(grade?.criterion, tokenValues),
-    isMissing: missing !== undefined,
-    isPictured,
-    isOutOfSight,
     step: `${facts.index}. ${step}`,
     doubts,
     reply,

@@ -1,5 +1,6 @@
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import type { Said } from '../../../../../../tests/stand/model/passJudge.ts';
 import { observed } from '../../../actions/observed.fixture.ts';
 import type { ToolCallContext } from '../../../contracts/loop.ts';
 import type { ISupervisorService } from '../../../contracts/services.ts';
@@ -12,6 +13,7 @@ import { beginStep } from '../../runRecord.ts';
 import { recordClick } from '../../steps/clicks.ts';
 import { noteDeed } from '../../steps/deeds.ts';
 import {
+  answerReview,
   cart,
   grade,
   insist,
@@ -35,26 +37,21 @@ const SUPERVISED_RUN = {
   } as unknown as ISupervisorService,
 };
 
-interface Doubt {
-  check: unknown;
-  fact: string;
-  verdict?: string;
-  reason?: string;
-  defence?: string;
-}
-
-/** The judge's answers, one for each question. */
+/** The judge's answers, one for each question: what he knows better than the pages' words. */
 async function review(
-  answers: (Doubt[] | 'overloaded')[],
+  answers: (Said[] | 'overloaded')[],
   { isPainted = false, ...options }: RunnerOptions & { isPainted?: boolean } = {},
 ) {
   const questions: string[] = [];
   const question = ({ prompt }: ModelCallOptions) => {
-    const doubts = answers[questions.length] ?? [];
+    const said = answers[questions.length] ?? [];
     questions.push(JSON.stringify(prompt));
-    if (doubts === 'overloaded') return say('I cannot answer now.');
-    const why = { defence: 'None', reason: 'A mug is there, too.', verdict: 'contradicted' };
-    return callTool('return_answer', { doubts: doubts.map(doubt => ({ ...why, ...doubt })) });
+    if (said === 'overloaded') return say('I cannot answer now.');
+    const why = { reason: 'A mug is there, too.', verdict: 'contradicted' };
+    return answerReview(
+      prompt,
+      said.map(each => ({ ...why, ...each })),
+    );
   };
   const pages = options.pages ?? cart('€435.00');
   pages['/']!.outline += '\n- listitem: "Stoneware mug"\n- listitem: "Tea & milk"';
@@ -66,7 +63,7 @@ async function review(
   return { ...judged, questions };
 }
 
-const MUG = { check: 1, fact: 'listitem: "Stoneware mug"' };
+const MUG = { check: 1, line: 'listitem: "Stoneware mug"' };
 
 test('a run whose checks hold costs one question, which tells the pages and nothing of what the agent says', async () => {
   const { run, answers, questions } = await review([[]]);
@@ -88,12 +85,91 @@ test('who insists on a pass that the pages contradict fails', async () => {
   expect(questions[1]).not.toContain('can be paid');
 });
 
-/** Keeps what the judge is asked, and has nothing against any pass. */
+const LISTED = { check: 1, line: 'listitem: "Brass lamp"', verdict: 'holds' };
+
+test.each<[string, Said[][], string]>([
+  ['leaves one out is asked for it again', [[LISTED], [{ ...LISTED, line: 'button "Pay"' }]], 'passed'],
+  [
+    'quotes a part of what an action has brought has looked',
+    [[LISTED], [{ ...LISTED, line: 'The page asked: "Pay now?"' }]],
+    'passed',
+  ],
+  [
+    'quotes what an action has taken away has not looked',
+    [[LISTED, { check: 2, line: 'paragraph "You can pay"', verdict: 'holds' }], []],
+    'warning',
+  ],
+  ['never speaks of one has not compared it', [[LISTED], []], 'warning'],
+  ['names no line has not looked', [[LISTED, { check: 2, verdict: 'holds' }], []], 'warning'],
+  [
+    'copies a line that no page has has not looked',
+    [[LISTED, { check: 2, line: 'button "Order"', verdict: 'holds' }], []],
+    'warning',
+  ],
+  [
+    'names what the tester did, and not what came of it, has not looked',
+    [[LISTED, { check: 2, line: '1. click "Pay"', verdict: 'holds' }], []],
+    'warning',
+  ],
+])('a judge of two checks who %s', async (_, answers, expected) => {
+  const questions: string[] = [];
+  const question = ({ prompt }: ModelCallOptions) => {
+    questions.push(JSON.stringify(prompt));
+    return callTool('return_answer', { answers: answers[questions.length - 1] ?? [], error: '' });
+  };
+  const during = (run: PlanRun) => {
+    const changes = [{ what: 'gone' as const, role: 'paragraph', name: 'You can pay' }];
+    const note = 'The page asked: "Pay now?". It was accepted.';
+    const click = { toolName: 'click_at', label: 'Pay', timestamp: Date.now(), changes, note };
+    run.runtime.loopEvidence.actionsOfRun.push(click);
+  };
+  const { run, rows } = await insist({ steps: [ONLY_LAMP], question }, REPORT, { during });
+  expect([run.status, rows[0]!.status]).toEqual(['passed', expected]);
+  expect(questions[1]).toContain('can be paid');
+  expect(questions[1]).not.toContain('Nothing but the lamp');
+});
+
+test('a judge is asked of no more checks at once than he can answer in time', async () => {
+  const { questions, question } = listening();
+  const steps = Array.from({ length: 24 }, () => verify(LAMP));
+  const rows = steps.map((_, position) => row(position + 1, grade(1, 'Listed')));
+  const { run } = await insist({ steps, question }, rows);
+  expect(run.stepResults?.every(({ status }) => status === 'passed')).toBe(true);
+  const sizes = questions.map(each => each.match(/\d+\. \(page/g)?.length);
+  expect(sizes.toSorted()).toEqual([10, 10, 4]);
+});
+
+test('a line of another page bears nothing out', async () => {
+  const steps: PlanStep[] = [
+    verify(LAMP),
+    { type: 'action', text: 'Click "Pay"' },
+    verify({ check: 'It is paid' }),
+  ];
+  const shop = { ...cart('€435.00')['/']!, clicks: { Pay: '/paid' } };
+  const runner = newRunner({
+    steps,
+    pages: { '/': shop, '/paid': { outline: '- heading "Your order"\n- paragraph: "We are working on it"' } },
+    deps: SUPERVISED,
+    question: () => callTool('return_answer', { answers: [1, 2, 3].map(check => ({ ...LISTED, check })) }),
+  });
+  const run = runner.beginRun();
+  beginStep(run, run.steps[0]!);
+  await look(runner);
+  beginStep(run, run.steps[1]!);
+  await runner.call('click_at', { label: 'Pay' });
+  beginStep(run, run.steps[2]!);
+  await look(runner);
+  const stepResults = [row(1, grade(1)), row(2), row(3, grade(1))];
+  await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+  expect(run.record.stepResults?.map(({ status }) => status)).toEqual(['passed', 'passed', 'warning']);
+});
+
+/** Keeps what the judge is asked. */
 function listening() {
   const questions: string[] = [];
   const question = ({ prompt }: ModelCallOptions) => {
     questions.push(JSON.stringify(prompt));
-    return callTool('return_answer', { doubts: [], error: '' });
+    return answerReview(prompt);
   };
   return { questions, question };
 }
@@ -179,7 +255,7 @@ test('a person reads the part of a long record that the judge has meant', async 
   const tabs = Array.from({ length: 12 }, (_, index) => `tab "Department ${index}"`).join(' | ');
   const pages = cart('€435.00');
   pages['/']!.outline += `\n- tablist: ${tabs} | link "Mug" | /url: /mug | button "Close"`;
-  const { rows } = await review([[{ ...MUG, fact: 'Mug' }], [{ ...MUG, fact: 'Mug' }]], { pages });
+  const { rows } = await review([[{ ...MUG, line: 'Mug' }], [{ ...MUG, line: 'Mug' }]], { pages });
   expect(rows[0]!.note).toContain('The page shows link "Mug": A mug is there, too');
 });
 
@@ -199,12 +275,12 @@ test('a judge reads what has changed on a page only where the whole of it does n
   expect(questions[0]).toContain('Only what had just come or changed');
 });
 
-test.each<[string, Doubt[]]>([
-  ['copies a line with its marks escaped', [{ check: 1, fact: 'listitem: "Tea &amp; milk"' }]],
-  ['writes another objection badly', [{ check: 'all', fact: '' }, MUG]],
-  ['gives no reasons', [{ ...MUG, reason: undefined, defence: undefined }]],
-])('a judge who %s is heard', async (_about, doubts) => {
-  expect((await review([doubts, doubts])).run.status).toBe('failed');
+test.each<[string, Said[]]>([
+  ['copies a line with its marks escaped', [{ check: 1, line: 'listitem: "Tea &amp; milk"' }]],
+  ['writes another objection badly', [{ check: 'all' as never }, MUG]],
+  ['gives no reasons', [{ ...MUG, reason: undefined }]],
+])('a judge who %s is heard', async (_about, said) => {
+  expect((await review([said, said])).run.status).toBe('failed');
 });
 
 test('a judge who at first answers in another form is asked once more', async () => {
@@ -218,7 +294,7 @@ test('a judge who has to think for long is heard', async () => {
 });
 
 test('what a page paints is judged by its picture', async () => {
-  const { run, questions } = await review([[{ ...MUG, fact: 'A mug' }], [MUG]], { isPainted: true });
+  const { run, questions } = await review([[{ ...MUG, line: 'A mug' }], [MUG]], { isPainted: true });
   expect(run.status).toBe('failed');
   expect(questions[0]).toContain('Shown by picture 1');
   expect(questions[0]).toContain('image');
@@ -228,21 +304,28 @@ test.each<[string, Parameters<typeof review>[0], string[]]>([
   ['is convinced by the answer', [[MUG], []], ['pages_say_otherwise', 'ok']],
   ['takes it back while thinking', [[{ ...MUG, verdict: 'holds' }]], ['ok']],
   ['has spoken of a check that there is not, and takes it back', [[{ ...MUG, check: 7 }]], ['ok']],
-])('a judge who %s fails nothing', async (_about, doubts, expected) => {
-  const { run, answers } = await review(doubts);
+])('a judge who %s fails nothing', async (_about, said, expected) => {
+  const { run, answers } = await review(said);
   expect([run.status, ...answers]).toEqual(['passed', ...expected]);
 });
 
 test.each([
   ['a line that no page has fails nothing, but stays a doubt', 'listitem: "Fern"', 'passed', 'warning'],
   ['nor is one true because another is', 'listitem: "Tea & milk" … listitem: "Fern"', 'passed', 'warning'],
+  ['one with its page in front counts', 'Page 1: listitem: "Stoneware mug"', 'failed', 'failed'],
   ['two lines count at once', 'listitem: "Tea & milk" … listitem: "Stoneware mug"', 'failed', 'failed'],
-])('without a picture, %s', async (_about, fact, status, ofStep) => {
+  [
+    'so do they however they are joined',
+    'listitem: "Tea & milk"; listitem: "Stoneware mug" (page 1)',
+    'failed',
+    'failed',
+  ],
+])('without a picture, %s', async (_about, line, status, ofStep) => {
   const config = { snapshotOnly: true };
-  const { run } = await review([[{ ...MUG, fact }], [{ ...MUG, fact }]], { config });
+  const { run } = await review([[{ ...MUG, line }], [{ ...MUG, line }]], { config });
   expect(run.status).toBe(status);
   expect(run.stepResults?.map(row => row.status)).toContain(ofStep);
-  const praised = await review([[{ ...MUG, fact, verdict: 'holds' }]], { config });
+  const praised = await review([[{ ...MUG, line, verdict: 'holds' }]], { config });
   expect(praised.run.stepResults?.map(row => row.status)).not.toContain('warning');
 });
 
@@ -253,9 +336,9 @@ test('a judge who is free again in the end is heard', async () => {
 
 const SILENCES: Record<string, RunnerOptions['question']> = {
   'says something else': () => say('All of this looks really nice.'),
-  'answers in no known form': () => callTool('return_answer', { doubts: ['The cart is wrong'] }),
+  'answers in no known form': () => callTool('return_answer', { answers: ['The cart is wrong'] }),
   'objects to a check by another number': () =>
-    callTool('return_answer', { doubts: [{ check: 60, fact: '', verdict: 'contradicted' }] }),
+    callTool('return_answer', { answers: [{ check: 60, line: '', verdict: 'contradicted' }] }),
   'is out of reach': () => {
     throw new Error('The model is overloaded.');
   },
@@ -275,22 +358,23 @@ test.each(Object.entries(SILENCES))('when the judge %s, no check stays green', a
 });
 
 test.each([
-  ['finds it there in other words', [{ check: 1, fact: 'Total four hundred', verdict: 'holds' }], 'passed'],
-  ['finds nothing of it', [{ check: 1, fact: '', verdict: 'contradicted' }], 'failed'],
-  ['points at nothing', [{ check: 1, fact: '', verdict: 'holds' }], 'warning'],
+  ['finds it there in other words', [{ check: 1, line: 'Total four hundred', verdict: 'holds' }], 'passed'],
+  ['finds nothing of it', [{ check: 1, line: '', verdict: 'contradicted' }], 'failed'],
+  ['points at nothing', [{ check: 1, line: '', verdict: 'holds' }], 'warning'],
   ['does not speak of it', [], 'warning'],
   ['is out of reach', undefined, 'warning'],
-])('a value that no page has as it is written, and the judge %s', async (_about, doubts, expected) => {
+])('a value that no page has as it is written, and the judge %s', async (_about, said, expected) => {
   const pages = cart('four hundred and thirty-five euros');
-  const judge = doubts ? judging(doubts) : { question: SILENCES['is out of reach'] };
+  const judge = said ? judging(said) : { question: SILENCES['is out of reach'] };
   const { rows } = await insist({ steps: [verify(TOTAL)], pages, ...judge }, [row(1, grade(1, 'It is'))]);
   expect(rows[0]!.status).toBe(expected);
   if (expected === 'warning') expect(rows[0]!.note).toContain('no page of this step shows "€435.00"');
 });
 
 test('a pass of what nobody could read is none, though the judge has nothing against it', async () => {
+  const liar = judging([{ check: 1, line: 'No text of it could be read', verdict: 'holds' }]);
   const { run, rows } = await insist(
-    { steps: [verify(LAMP)], config: { snapshotOnly: true } },
+    { steps: [verify(LAMP)], config: { snapshotOnly: true }, ...liar },
     [row(1, grade(1, 'It is'))],
     {
       during: ({ steps }) => {
@@ -303,7 +387,7 @@ test('a pass of what nobody could read is none, though the judge has nothing aga
 });
 
 test('what only a picture could tell stays open without one', async () => {
-  const unknown = { check: 1, fact: '', reason: 'An outline has no colours', verdict: 'unknown' };
+  const unknown = { check: 1, line: '', reason: 'An outline has no colours', verdict: 'unknown' };
   const { run, rows } = await insist(
     { steps: [verify({ check: 'The lamp is green' })], ...judging([unknown]) },
     [row(1, grade(1, 'It is'))],
@@ -314,8 +398,8 @@ test('what only a picture could tell stays open without one', async () => {
 
 test('nor does it become one while the agent answers an objection to another check', async () => {
   let asked = 0;
-  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is sold out', verdict: 'contradicted' };
-  const question = () => callTool('return_answer', { doubts: asked++ === 0 ? [objection] : [] });
+  const objection = { check: 1, line: 'Brass lamp', reason: 'It is sold out', verdict: 'contradicted' };
+  const question = ({ prompt }: ModelCallOptions) => answerReview(prompt, asked++ === 0 ? [objection] : []);
   const { answers, statuses } = await insist(
     { steps: [ONLY_LAMP, verify(LAMP)], question, config: { snapshotOnly: true } },
     [...REPORT, row(2, grade(1, 'It is'))],
@@ -352,19 +436,22 @@ test('an app that calls a new name taken has no earlier run as its excuse: the j
   expect(await questionAfter('ann')).not.toContain('No earlier run has entered');
 });
 
-test.each<[string, string, object[] | undefined, string]>([
+test.each<[string, string, Said[] | undefined, string]>([
   ['falls silent', 'contradicted', undefined, 'warning'],
   ['falls silent', 'unknown', undefined, 'warning'],
   ['takes it back', 'contradicted', [], 'passed'],
   ['repeats it by the number of the step', 'contradicted', [{ check: 2 }], 'failed'],
 ])('a judge who %s after calling an action %s', async (_about, verdict, second, expected) => {
   const steps: PlanStep[] = [verify(LAMP), { type: 'action', text: 'Click "Archive"' }];
-  const doubt = { fact: 'Brass lamp', defence: '', reason: 'It was deleted', verdict };
+  const doubt = { line: 'Brass lamp', reason: 'It was deleted', verdict };
   let asked = 0;
-  const question = () => {
-    const doubts = asked++ === 0 ? [{ check: 2 }] : second;
-    if (!doubts) return say('I cannot answer now.');
-    return callTool('return_answer', { doubts: doubts.map(each => ({ ...doubt, ...each })) });
+  const question = ({ prompt }: ModelCallOptions) => {
+    const said = asked++ === 0 ? [{ check: 2 }] : second;
+    if (!said) return say('I cannot answer now.');
+    return answerReview(
+      prompt,
+      said.map(each => ({ ...doubt, ...each })),
+    );
   };
   const during = (run: PlanRun) => {
     const click = { name: 'click_at', args: { label: 'Delete' } };
@@ -382,7 +469,7 @@ test('what an action step wants to see is compared with the page that it has lef
   pages['/']!.outline += '\n- paragraph: "Your card was declined"';
   const objection = {
     check: 1,
-    fact: 'Your card was declined',
+    line: 'Your card was declined',
     reason: 'It failed',
     verdict: 'contradicted',
   };
@@ -391,7 +478,7 @@ test('what an action step wants to see is compared with the page that it has lef
       steps: [{ type: 'action', text }],
       pages,
       question: ({ prompt }) =>
-        callTool('return_answer', { doubts: JSON.stringify(prompt).includes('declined') ? [objection] : [] }),
+        answerReview(prompt, JSON.stringify(prompt).includes('declined') ? [objection] : []),
     },
     [row(1)],
     {
@@ -442,19 +529,19 @@ test('who has failed a check after doing something else than the plan says gets 
     { type: 'action', text: 'Delete the mug' },
     verify({ check: 'The mug is gone' }),
   ];
-  const slip = { check: 1, fact: 'Brass lamp', reason: 'The lamp was deleted', verdict: 'contradicted' };
+  const slip = { check: 1, line: 'Brass lamp', reason: 'The lamp was deleted', verdict: 'contradicted' };
   const failed = { ...row(2, grade(1, 'The mug is there', { passed: false })), status: 'failed' } as const;
   const during = (run: PlanRun) => {
     const click = { name: 'click_at', args: { label: 'Delete' } };
     recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
   };
-  const report = async (doubts: object[]) =>
-    (await insist({ steps, ...judging(doubts) }, [row(1), failed], { status: 'failed', during })).answers;
+  const report = async (said: Said[]) =>
+    (await insist({ steps, ...judging(said) }, [row(1), failed], { status: 'failed', during })).answers;
   expect([await report([slip]), await report([])]).toEqual([['pages_say_otherwise', 'ok'], ['ok']]);
 });
 
 test('a run that fails over a text which never came is shown as an issue, too', async () => {
-  const objection = { check: 1, fact: 'Brass lamp', reason: 'It is not ordered', verdict: 'contradicted' };
+  const objection = { check: 1, line: 'Brass lamp', reason: 'It is not ordered', verdict: 'contradicted' };
   const during = ({ steps: [step] }: PlanRun) => {
     step!.missingTexts = [{ text: 'Thank you', told: 'Text "Thank you" not found within 20s.' }];
   };
@@ -476,10 +563,7 @@ test('what an earlier run has left tells nothing of a feature: the judge sees it
   const reason = 'It was on before the test, and nobody has turned it off first';
   const question = ({ prompt }: ModelCallOptions) => {
     questions.push(JSON.stringify(prompt));
-    return callTool('return_answer', {
-      doubts: [{ check: 1, fact: '', reason, verdict: 'unknown' }],
-      error: '',
-    });
+    return answerReview(prompt, [{ check: 1, reason, verdict: 'unknown' }]);
   };
   const { answers, rows } = await insist(
     { steps: [verify({ check: 'The alarm is on' })], question },
@@ -595,8 +679,7 @@ const comparing = ({ prompt }: ModelCallOptions) => {
   const isKnown = page.includes('The same as page');
   const isOld = records.includes('earlier runs may have entered');
   const verdict = !isOld || page.includes('except for') ? 'holds' : isKnown ? 'contradicted' : 'unknown';
-  const fact = 'All items';
-  return callTool('return_answer', { doubts: [{ check: Number(check), fact, verdict }], error: '' });
+  return answerReview(prompt, [{ check: Number(check), line: 'All items', verdict }]);
 };
 
 interface Night {

@@ -1,7 +1,7 @@
 // Before a run passes, somebody who has not heard its agent compares all that it claims with what the browser has recorded.
 // Only here his answer becomes a ruling. No silence passes.
 import {
-  findContradictedPasses,
+  comparePasses,
   type Judgement,
   type PassReview,
   REVIEW_TIMEOUT_MS,
@@ -46,8 +46,8 @@ export const reviewPasses: Stage = async report => {
     (one, other) => one.step.facts.index - other.step.facts.index,
   );
   const answers = await Promise.all(partsOf(claims).map(part => ask(run, part)));
-  const findings = answers.flatMap(({ part, answer }) =>
-    part.map((claim, index) => ({ claim, finding: findingOf(run, claim, answer, index) })),
+  const findings = answers.flatMap(asked =>
+    asked.part.map(claim => ({ claim, finding: findingOf(run, claim, asked) })),
   );
   const refuted = findings.flatMap(({ claim, finding }) =>
     finding && 'problem' in finding ? { claim, problem: finding.problem } : [],
@@ -79,7 +79,8 @@ export const reviewPasses: Stage = async report => {
     refuted.length > 0 ||
     report.steps.some(step => statusOf(step) === 'failed' && !excused.has(step));
   if (usedUp[0] && !isBroken) {
-    report.usedUp = { step: usedUp[0].claim.step.facts, because: usedUp[0].problem };
+    const [first, ...others] = usedUp.map(({ claim }) => claim.step.facts);
+    report.usedUp = { steps: [first!, ...others], because: usedUp[0].problem };
     return undefined;
   }
   const open = findings.flatMap(({ claim, finding }) =>
@@ -98,81 +99,104 @@ export const reviewPasses: Stage = async report => {
 
 // ---- The question
 
-/** Some models take no more pictures at once, and the longer a question is, the more they overlook. */
-const MOST_STEPS = 20;
+/** A large model writes a line a second, and has to end in time. Some models take no more pictures at once, either. */
+const MOST_CLAIMS = 10;
 
+/** What speaks of one step stays together. */
 function partsOf(claims: readonly Claim[]): Claim[][] {
-  const steps = [...new Set(claims.map(({ step }) => step))];
-  const parts = Map.groupBy(claims, ({ step }) => Math.floor(steps.indexOf(step) / MOST_STEPS));
-  return [...parts.values()];
+  const parts: Claim[][] = [];
+  for (const own of Map.groupBy(claims, ({ step }) => step).values()) {
+    const last = parts.at(-1);
+    if (last && last.length + own.length <= MOST_CLAIMS) last.push(...own);
+    else parts.push([...own]);
+  }
+  return parts;
 }
 
 interface Asked {
   part: readonly Claim[];
-  /** None when the judge gives no usable one, or nobody wants judges. */
+  /** What the judge has said of each claim. Of those that nobody has compared there is nothing. */
+  said: ReadonlyMap<Claim, Judgement>;
+  /** None when the judge gave no usable answer, or nobody wants judges. */
   answer: ReviewAnswer | undefined;
 }
 
+const UNPROVEN = 'so far, nobody has named a line of its pages that bears it out';
+
+/** Once more for what is open: who was overloaded may be free again by now, and of fewer checks nobody forgets one. */
 async function ask(run: PlanRun, part: readonly Claim[]): Promise<Asked> {
-  const { model, secrets, baseDeps } = run.runtime;
-  if (!baseDeps.supervisorService) return { part, answer: undefined };
-  const { doubted } = notes(run);
-  const insisted = part.map(claim =>
-    doubted.has(nameOf(claim)) ? { ...claim, reply: replyOf(claim) } : claim,
-  );
-  const { pictures, ...texts } = await buildReview(run, insisted);
-  const question: PassReview = { ...secrets.hideIn(texts), pictures };
-  const askJudge = (attempt: string) =>
-    askOnce(
-      run,
-      JSON.stringify([attempt, question]),
-      meter => findContradictedPasses({ model, abortSignal: run.signal, meter }, question),
-      REVIEW_TIMEOUT_MS,
-    );
-  // Who was overloaded may be free again by now.
-  return { part, answer: (await askJudge('first')) ?? (await askJudge('second')) };
+  const said = new Map<Claim, Judgement>();
+  let answer: ReviewAnswer | undefined;
+  let open = run.runtime.baseDeps.supervisorService ? part : [];
+  for (let round = 0; round < 2 && open.length > 0; round += 1) {
+    const given = await askJudge(run, open, answer && UNPROVEN);
+    if (!given) continue;
+    for (const judgement of given.judgements) {
+      const claim = open[judgement.index]!;
+      if (!said.has(claim) && isCompared(claim, judgement)) said.set(claim, judgement);
+    }
+    answer ??= given;
+    open = open.filter(claim => !claim.isFailed && !said.has(claim));
+  }
+  return { part, said, answer };
 }
+
+async function askJudge(
+  run: PlanRun,
+  claims: readonly Claim[],
+  doubt?: string,
+): Promise<ReviewAnswer | undefined> {
+  const { model, secrets } = run.runtime;
+  const { doubted } = notes(run);
+  const asked = claims.map(claim => ({
+    ...claim,
+    doubts: [...claim.doubts, ...(doubt && isCheck(claim) ? [doubt] : [])],
+    ...(doubted.has(nameOf(claim)) && { reply: replyOf(claim) }),
+  }));
+  const { pictures, ...texts } = await buildReview(run, asked);
+  const question: PassReview = { ...secrets.hideIn(texts), pictures };
+  return askOnce(
+    run,
+    JSON.stringify(question),
+    meter => comparePasses({ model, abortSignal: run.signal, meter }, question),
+    REVIEW_TIMEOUT_MS,
+  );
+}
+
+/** That something was done, the records tell. That it has come to anything, only a line of them. */
+const isCompared = (claim: Claim, { verdict, fact }: Judgement): boolean =>
+  verdict !== 'holds' || fact !== '' || !isCheck(claim);
 
 const replyOf = ({ step, grade }: Claim): string =>
   [...new Set([grade?.said.note, grade?.said.observed, step.note])].filter(Boolean).join(' ');
 
 // ---- The answer
 
-function findingOf(run: PlanRun, claim: Claim, answer: ReviewAnswer | undefined, index: number): Finding {
-  const { step, grade, missing, isPictured, isOutOfSight } = claim;
-  const said = answer?.judgements.find(each => each.index === index);
+function findingOf(run: PlanRun, claim: Claim, { said: judgements, answer }: Asked): Finding {
+  const { step, grade, doubts, lacking, isFailed } = claim;
+  const said = judgements.get(claim);
   if (said?.verdict === 'used-up' && run.hasRunBefore)
     return { usedUp: said.reason.trim().replace(/\.$/, '') };
-  if (claim.isFailed) return undefined;
+  if (isFailed) return undefined;
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
   if (said && said.verdict !== 'holds') {
     const unknown = tellUnknown(said);
     // Without pictures, only what the records have left open can be cleared up.
-    const mayClear = canSee(run) || claim.doubts.length > 0;
+    const mayClear = canSee(run) || doubts.length > 0;
     return { unknown, ...(mayClear && { doubt: unknown }) };
   }
   if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
-  const [doubt] = doubtsOf(claim);
-  // Code does not know every notation, so that only a judge can say that a value is not there.
-  const isLacking =
-    (missing !== undefined && !(said?.verdict === 'holds' && said.fact)) ||
-    ((isPictured || isOutOfSight) === true && said?.verdict !== 'holds');
+  if (said) return undefined;
   const isWanted = run.runtime.baseDeps.supervisorService !== undefined;
   const needsAnswer = isCheck(claim) || notes(run).returned.has(nameOf(claim));
-  const isOpen = answer ? isLacking : doubt !== undefined || (isWanted && needsAnswer);
-  return isOpen ? { unknown: whyOpen(answer, isWanted), ...(isLacking && { doubt }) } : undefined;
+  const isOpen = doubts.length > 0 || (isWanted && needsAnswer);
+  return isOpen ? { unknown: whyOpen(answer, isWanted), ...(lacking && { doubt: lacking }) } : undefined;
 }
 
 function whyOpen(answer: ReviewAnswer | undefined, isWanted: boolean): string {
   if (answer) return 'the model that does it has not found what the check wants to see';
   return isWanted ? 'the model that does it gave no usable answer' : 'there is nobody to do it';
 }
-
-const doubtsOf = ({ missing, isPictured, doubts }: Claim): string[] => [
-  ...(missing ? [`no page of this step shows "${missing}"`] : []),
-  ...(isPictured ? ['only a picture can show it'] : []),
-  ...doubts,
-];
 
 const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile;
 
@@ -261,7 +285,7 @@ function leaveOpen(claims: readonly Claim[], reason: string, doubted: ReadonlyMa
     const texts = own.map(claim => {
       const check = (claim.grade?.result.check ?? step.facts.step.text).replace(/\.$/, '');
       // A doubt that the judge has uttered outlives his silence.
-      const doubts = [doubted.get(nameOf(claim)) ?? [], doubtsOf(claim)].flat();
+      const doubts = [doubted.get(nameOf(claim)) ?? [], claim.doubts].flat();
       return doubts.length > 0 ? `${check} (${doubts.join('; ')})` : check;
     });
     const because = `Passed by the agent alone and ${UNCOMPARED}, because ${reason}: ${texts.join('; ')}.`;

@@ -22,7 +22,7 @@ const tell = (before: string, after: string, about = 'The invoice INV-3900 is pa
 
 test('of a long page a judge reads the record that the check speaks of, and what has changed in it', async () => {
   const { pages, views } = await tell(invoices(), invoices(2900));
-  expect(views).toEqual([{ before: 1, own: [2] }]);
+  expect(views).toEqual([{ before: 1, own: [2], toldOn: [2] }]);
   expect(pages[0]!.split('\n').map(line => line.trim())).toEqual([
     'The same as page 2, except for',
     'what stands only here:',

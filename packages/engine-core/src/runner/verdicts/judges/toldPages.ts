@@ -26,6 +26,8 @@ export interface NumberedView {
   start?: number;
   before?: number;
   own: number[];
+  /** All pages on which one reads what its own ones show. */
+  toldOn: number[];
 }
 
 interface Sheet {
@@ -39,6 +41,8 @@ interface Sheet {
   isWhole?: boolean;
   /** What it is compared with. */
   later?: Sheet;
+  /** Where one reads what it has in common with that one. */
+  toldOn?: Sheet;
   /** The one before the action that has led here. */
   before?: Sheet;
 }
@@ -78,7 +82,7 @@ export async function tellPages(
     sheets.set(key, sheet);
     return sheet;
   };
-  const numbered: NumberedView[] = [];
+  const numbered: (Omit<NumberedView, 'toldOn'> & { seen: readonly Sheet[] })[] = [];
   for (const { about, start, before, own } of views) {
     const first = start && (await sheetOf(start));
     const earlier = before && (await sheetOf(before));
@@ -94,11 +98,27 @@ export async function tellPages(
     if (latest) Object.assign(latest, { isWhole: true, before: latest.before ?? earlier });
     const later = seen.map(({ number }) => number).toReversed();
     // The last one judges, also when it was seen before.
-    numbered.push({ start: first?.number, before: earlier?.number, own: [...new Set(later)].toReversed() });
+    numbered.push({
+      ...{ start: first?.number, before: earlier?.number, seen },
+      own: [...new Set(later)].toReversed(),
+    });
   }
   const pictures = [...sheets.values()].flatMap(({ picture }) => picture ?? []);
-  return { pages: await writeSheets([...sheets.values()], pictures), pictures, views: numbered };
+  const pages = await writeSheets([...sheets.values()], pictures);
+  return {
+    pages,
+    pictures,
+    views: numbered.map(({ seen, ...view }) => ({
+      ...view,
+      toldOn: [...new Set(seen.flatMap(placesOfText))],
+    })),
+  };
 }
+
+const placesOfText = ({ number, toldOn }: Sheet): number[] => [
+  number,
+  ...(toldOn ? placesOfText(toldOn) : []),
+];
 
 /** What scrolling brings into view has not come since. */
 const PART = 'This is the part of it that had been seen by then';
@@ -144,21 +164,22 @@ function shareOf(lengths: readonly number[]): number {
 }
 
 /** Nothing for a page that is only there to be compared. */
-function tellWhole(
-  { isWhole, text, number, lines }: Sheet,
-  sheets: readonly Sheet[],
-): readonly string[] | undefined {
-  if (!isWhole) return undefined;
-  const twin = sheets.find(other => other.isWhole && other.text === text)!;
-  return twin.number < number ? [`The same text as on page ${twin.number}`] : lines;
+function tellWhole(sheet: Sheet, sheets: readonly Sheet[]): readonly string[] | undefined {
+  if (!sheet.isWhole) return undefined;
+  const twin = sheets.find(other => other.isWhole && other.text === sheet.text)!;
+  if (twin.number >= sheet.number) return sheet.lines;
+  sheet.toldOn = twin;
+  return [`The same text as on page ${twin.number}`];
 }
 
 // ---- Differences
 
 /** Nothing when the page is another one, or has the same lines in another order. */
-function tellDifferences({ lines, later, picture }: Sheet): string[] | undefined {
+function tellDifferences(sheet: Sheet): string[] | undefined {
+  const { lines, later, picture } = sheet;
   const change = later && compare(lines, later.lines);
   if (!change) return undefined;
+  sheet.toldOn = later;
   const { gone, come } = change;
   // Looks may differ all the same.
   const same = picture ? 'The same text as on page' : 'The same as page';
