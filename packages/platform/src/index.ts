@@ -34,6 +34,7 @@ export {
   retestRequest,
   withoutRetestMark,
 } from './chats/messages/retestRequest.ts';
+export { findWaitingCard } from './chats/messages/waiting.ts';
 export { unreadSeveritiesAtom, useUnreadFindings } from './chats/news/chatFindings.ts';
 export { VERDICT_TITLES } from './chats/news/turnResult.ts';
 export { AssistantSessionController } from './chats/onScreen/assistantSessionController.ts';

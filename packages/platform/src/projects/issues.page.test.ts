@@ -1,7 +1,9 @@
 // Several chats meet one defect, and each files it. The user decides on it once.
 import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { decideOnIssue } from '../chats/messages/decisions.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
+import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { issuesAtom, loadIssuesAction, updateIssueStatus } from './issues.ts';
@@ -58,11 +60,30 @@ test.each<IssueStatus>(['confirmed', 'draft'])(
   },
 );
 
-test('a decision is stored before a slow service has told of all other issues', async () => {
+test.each<[IssueStatus, 'confirmed' | 'dismissed']>([
+  ['draft', 'confirmed'],
+  ['confirmed', 'dismissed'],
+])('a decision on a %s issue is safe before a slow service has told of all others', async (before, now) => {
   const { issues } = getPlatform().data;
-  await issues.upsert(issue('known', 'The total is wrong', 'confirmed'));
-  const listing = vi.spyOn(issues, 'list').mockReturnValue(new Promise(() => {}));
-  void appStore.set(updateIssueStatus, { issueId: 'known', status: 'resolved' });
-  await expect.poll(async () => (await issues.get('known'))?.status).toBe('resolved');
+  const known = issue('known', 'The total is wrong', before);
+  await issues.upsert(known);
+  const card = { id: `card-${now}`, sessionId: 'chat', role: 'model', timestamp: 1 } as const;
+  await chatRepo.addMessage(card);
+  const answer = Promise.withResolvers<IssueRecord[]>();
+  const listing = vi.spyOn(issues, 'list').mockReturnValue(answer.promise);
+  await decideOnIssue(card, known, { now });
   listing.mockRestore();
+  expect(await statuses()).toEqual({ known: now });
+  const stored = (await chatRepo.listMessages('chat')).find(({ id }) => id === card.id);
+  expect(stored?.actionArgs).toMatchObject({ issueDecisions: { known: now } });
+  answer.resolve([]);
+});
+
+test('of one defect that is confirmed in two chats at once, one issue stays in the list', async () => {
+  const { issues } = getPlatform().data;
+  await issues.upsert(issue('one', 'The total is wrong', 'draft'));
+  await issues.upsert(issue('other', 'The total is wrong', 'draft'));
+  const confirm = (issueId: string) => appStore.set(updateIssueStatus, { issueId, status: 'confirmed' });
+  await Promise.all([confirm('one'), confirm('other')]);
+  expect(Object.values(await statuses()).sort()).toEqual(['confirmed', 'pending']);
 });

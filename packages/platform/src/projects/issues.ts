@@ -95,25 +95,29 @@ export interface IssueDecision {
 /** Decides on the defect, however many chats have met it. Gives the issue that tells of it, or null when there is none. */
 export const updateIssueStatus = atom(
   null,
-  (get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<IssueRecord | null> =>
+  async (_get, set, decision: IssueDecision): Promise<IssueRecord | null> => {
+    const stored = await set(storeIssueDecisionAction, decision);
+    return (await stored?.settleCopies()) ?? null;
+  },
+);
+
+interface StoredDecision {
+  /** Brings all records of the same defect in line, for which the web service is asked. Gives the one that tells of it. */
+  settleCopies(): Promise<IssueRecord>;
+}
+
+/** Done as soon as the decision is safe: whoever closes the page then has decided. Null when there is no such issue. */
+export const storeIssueDecisionAction = atom(
+  null,
+  (get, set, { issueId, status, fallbackIssue }: IssueDecision): Promise<StoredDecision | null> =>
     showingFailure(set, issuesErrorAtom, 'Failed to update issue status', async () => {
       try {
-        const { known, readCopies } = await findDefect(issueId, status, fallbackIssue);
-        const now = Date.now();
-        const decide =
-          (decision: IssueStatus) =>
-          (issue: IssueRecord): IssueRecord => ({
-            ...issue,
-            status: decision,
-            updatedAt: now,
-            ...(decision === 'resolved' && { resolvedAt: now }),
-            ...(decision === 'dismissed' && { dismissedAt: now }),
-          });
-        // The list has it already, by another chat.
-        const edit = decide(known ? 'pending' : status);
+        const edit = decidedAs(status);
+        let before = fallbackIssue;
         const stored = await set(changeIssueAction, {
           issueId,
           edit(issue) {
+            before = issue;
             if (issue.status === status || isShownAsStored(get, issue)) return edit(issue);
             set(showIssueAction, issue);
             throw new Error(`Somebody else has changed it to “${issue.status}” meanwhile.`);
@@ -122,21 +126,65 @@ export const updateIssueStatus = atom(
         const source = stored ? 'api' : fallbackIssue ? 'fallback' : 'none';
         log('info', `updateIssueStatus: get(${issueId}) → ${OUTCOMES[source]}`, { issueId, status, source });
         const changed = stored ?? (fallbackIssue && edit(fallbackIssue));
-        if (!changed) return null;
+        if (!changed || !before) return null;
         if (!stored) await set(saveIssueAction, changed);
-        // Only now: a slow service must not keep the decision from being stored.
-        for (const { copy, status: fate } of await readCopies()) {
-          await set(changeIssueAction, { issueId: copy.id, edit: decide(fate) });
-        }
         const { projectId, title } = changed;
         log('info', `updateIssueStatus: upsert OK → ${status}`, { issueId, projectId, title });
         postUserActivity('issue_status_changed', projectId, { issueId, status, title });
-        return known ?? changed;
+        const wasListed = before.status === 'confirmed' || before.status === 'resolved';
+        return { settleCopies: () => set(settleCopiesAction, { changed, wasListed }) };
       } catch (error) {
         const message = `updateIssueStatus: failed — ${failureText(error, String(error))}`;
         log('error', message, { issueId, status });
         throw error;
       }
+    }),
+);
+
+function decidedAs(status: IssueStatus): (issue: IssueRecord) => IssueRecord {
+  const now = Date.now();
+  return issue => ({
+    ...issue,
+    ...{ status, updatedAt: now },
+    ...(status === 'resolved' && { resolvedAt: now }),
+    ...(status === 'dismissed' && { dismissedAt: now }),
+  });
+}
+
+interface Decided {
+  changed: IssueRecord;
+  /** It was confirmed before, and is no second issue of its defect. */
+  wasListed: boolean;
+}
+
+const settleCopiesAction = atom(
+  null,
+  (_get, set, { changed, wasListed }: Decided): Promise<IssueRecord> =>
+    // Two that are confirmed at once would each make way for the other.
+    navigator.locks.request(`zorvanta:issues:${changed.projectId}`, async () => {
+      const { id, projectId, status } = changed;
+      // A decision on one issue does not fail because the others cannot be read.
+      const all = await getPlatform()
+        .data.issues.list({ projectId })
+        .catch(() => []);
+      // The user may have decided otherwise since.
+      if (all.some(issue => issue.id === id && issue.status !== status)) return changed;
+      const reported = { ...changed, repro_steps: changed.reproSteps };
+      const isNews = status === 'confirmed' && !wasListed;
+      const known = isNews
+        ? all.find(each => each.id !== id && each.status === status && isOfDefect(reported, each))
+        : undefined;
+      const changes = copiesToChange(changed, status, all);
+      // The list has it already, by another chat.
+      if (known) changes.push({ copy: changed, status: 'pending' });
+      for (const { copy, status: fate } of changes) {
+        const edit = decidedAs(fate);
+        await set(changeIssueAction, {
+          issueId: copy.id,
+          edit: issue => (issue.status === copy.status ? edit(issue) : issue),
+        });
+      }
+      return known ?? changed;
     }),
 );
 
@@ -146,22 +194,6 @@ function isShownAsStored(get: Getter, { id, projectId, status }: IssueRecord): b
   const shown = LISTS.map(list => ({ status: list.status, issues: get(list.lists)[projectId] }));
   if (shown.some(({ issues }) => !issues)) return true;
   return shown.every(list => isListed(list.issues!) === (list.status === status));
-}
-
-/** Other records of the same defect. A decision on one issue does not fail because they cannot be read. */
-async function findDefect(issueId: string, status: IssueStatus, fallbackIssue: IssueRecord | undefined) {
-  const { issues } = getPlatform().data;
-  const issue = (await issues.get(issueId).catch(() => null)) ?? fallbackIssue;
-  if (!issue) return { readCopies: async () => [] };
-  const reading = issues.list({ projectId: issue.projectId }).catch(() => []);
-  const reported = { ...issue, repro_steps: issue.reproSteps };
-  const isNews = status === 'confirmed' && issue.status !== 'confirmed' && issue.status !== 'resolved';
-  const known = isNews
-    ? (await reading).find(
-        each => each.id !== issueId && each.status === 'confirmed' && isOfDefect(reported, each),
-      )
-    : undefined;
-  return { known, readCopies: async () => copiesToChange(issue, status, await reading) };
 }
 
 const OUTCOMES = { api: 'found', fallback: 'miss, using fallback', none: 'miss, no issue available' };

@@ -13,7 +13,8 @@ const MOST_SIGNS = 2000;
 /** Agents go nowhere by the others. */
 const NAMES_PLACE = /[\p{L}\p{N}\]][.:/\\]+[\p{L}\p{N}~[]|[~/\\][\p{L}\p{N}]/u;
 
-async function signOf(projectId: string, text: string): Promise<string> {
+/** Says nothing of the text to whoever does not know it. */
+export async function signOf(projectId: string, text: string): Promise<string> {
   const bytes = new TextEncoder().encode(JSON.stringify([projectId, text]));
   const hash = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   return Array.from(hash.subarray(0, 12), byte => byte.toString(16).padStart(2, '0')).join('');

@@ -309,6 +309,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     evidence: maybe(
       fields<IssueEvidence>({
         ...asIs('isUnweighed'),
+        ...maybeTexts('account'),
         used: maybe(listOf(text())),
         layout: maybe(oneOf(LAYOUT_PRESETS, 'big_laptop')),
         measuredElapsed: maybe(fields(maybeNumbers('stepIndex', 'stepMs', 'runMs'))),
@@ -346,7 +347,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     ...asIs('id', 'projectId', 'kind', 'isArchived', 'status', 'activeRunId', 'testPlanId'),
     ...asIs('conversationTrace', 'contextSummary', 'summarizedUpToMessageId', 'lastTokenCount'),
     ...asIs('pauseState', 'unfinishedWork', 'routingContext', 'turnIntent', 'engineSessionId'),
-    ...asIs('credentialLeaseId'),
+    ...asIs('credentialLeaseId', 'toldToEngine'),
     ...madeAndChanged,
     title: text(),
     config: fields({}),

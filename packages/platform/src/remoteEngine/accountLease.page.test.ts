@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { silence } from '../../../../tests/stand/service/service.ts';
+import { json, silence } from '../../../../tests/stand/service/service.ts';
 import { runPlan } from '../runs/planRuns.ts';
 import { giveBackLeftAccounts } from './accountLease.ts';
-import { endEngineStage, newPlan, openChat, stand, startEngineStage } from './engineStage.fixture.ts';
+import { endEngineStage, newPlan, openChat, stand, startEngineStage, times } from './engineStage.fixture.ts';
 
 beforeEach(startEngineStage);
 afterEach(endEngineStage);
@@ -48,6 +48,28 @@ test.each([
     await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
   },
 );
+
+test.each([
+  ['refuses', () => json({}, 503)],
+  ['cannot be reached', () => Promise.reject(new TypeError('Failed to fetch'))],
+])('a new password reaches an engine with the next message when it %s the first time', async (_, fail) => {
+  const { session, agent } = await openChat();
+  const store = (secret: string) => {
+    const account = { ...times, id: 'own', projectId: session.projectId, name: 'Customer', secret };
+    stand.records.put(stand.accounts.named('Anna'), 'credentials', account);
+  };
+  store('lamp-0815');
+  await agent.sendMessage(session, 'Look at the search');
+  store('lamp-4712');
+  let brought = 0;
+  stand.disturb = ({ path }) => {
+    const isBringing = path.includes('/engine/') && path.endsWith('/credentials');
+    return isBringing && ++brought === 1 ? fail() : undefined;
+  };
+  for (let message = 1; message <= 3; message++) await agent.sendMessage(session, 'Look at the search');
+  expect(brought).toBe(2);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
 
 test('an account that could not be given back before the page went away is given back by the next one', async () => {
   const plan = newPlan(1);

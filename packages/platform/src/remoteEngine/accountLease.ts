@@ -142,6 +142,11 @@ export class AccountLease {
     }
   }
 
+  /** The engine did not get the last ones. */
+  bringAgain(): void {
+    this.#given = '';
+  }
+
   #hide(accounts: readonly LeasedCredential[]): void {
     for (const { secret } of accounts) if (secret) this.secrets.add(secret);
   }

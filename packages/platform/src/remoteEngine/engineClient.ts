@@ -73,11 +73,7 @@ export async function sessionTokenIfSignedIn(): Promise<string | undefined> {
 
 /** In words for the user. */
 export function toEngineErrorMessage(error: unknown): string {
-  const text = failureText(error, '');
-  if (text.includes('Failed to create engine session')) {
-    return 'Execution engine rejected the session request. Check engine logs for details.';
-  }
-  return text || 'An unknown error occurred';
+  return failureText(error, 'An unknown error occurred');
 }
 
 interface RefusalBody {

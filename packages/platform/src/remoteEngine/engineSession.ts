@@ -85,11 +85,13 @@ export class EngineSession {
     return this.#client.send(method, `/${this.id}${path}`, body, patienceMs);
   }
 
-  async addCredentials({ credentials, catalog }: SessionAccounts): Promise<void> {
+  /** Whether the engine has taken them. */
+  async addCredentials({ credentials, catalog }: SessionAccounts): Promise<boolean> {
     const names = credentials.map(({ name }) => name);
     const body = { credentials, credentialRoleCatalog: catalog };
-    const { status } = await this.send('POST', '/credentials', body);
+    const { ok, status } = await this.send('POST', '/credentials', body);
     logEngine(this.#chat.sessionId, 'info', 'modeA.addCredentials_http.response', { names, status });
+    return ok;
   }
 
   /** Whether the engine works no more. */

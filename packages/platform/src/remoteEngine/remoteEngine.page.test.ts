@@ -1,7 +1,14 @@
-import type { TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import type {
+  ChatMessage,
+  IssueRecord,
+  ProjectMemoryItem,
+  TestPlanRecord,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EngineWork } from '../../../../tests/stand/service/engine.ts';
 import { json, silence } from '../../../../tests/stand/service/service.ts';
+import { decideOnIssue } from '../chats/messages/decisions.ts';
 import { TURN_ENDED } from '../chats/messages/messageKinds.ts';
 import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../chats/sending/chatDrafts.ts';
 import {
@@ -14,6 +21,7 @@ import { chatRepo } from '../records/index.ts';
 import { startBatch } from '../runs/batches.ts';
 import { sendPlanMessage } from '../runs/planMessages.ts';
 import { type PlanRunEnd, runPlan } from '../runs/planRuns.ts';
+import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { notificationService } from '../state/notifications.ts';
 import { toastsAtom } from '../state/toasts.ts';
@@ -253,6 +261,24 @@ test('a message to an engine that has started anew reaches it, with the chat unt
   expect(idsOf(messages)).toEqual(idsOf(saidBy(works[0]!)));
 });
 
+test('after a turn of many steps, a new session still knows what the user wants and has decided', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  const add = (timestamp: number, message: Partial<ChatMessage>) =>
+    chatRepo.addMessage({
+      ...{ id: `${timestamp}`, sessionId: session.id, timestamp, role: 'system' },
+      ...message,
+    });
+  await add(1, { role: 'user', text: 'Never place an order' });
+  const actionArgs = { type: 'findings', issueDecisions: { issue: 'dismissed' } };
+  await add(2, { role: 'model', actionName: 'present_checkpoint', actionArgs });
+  for (let step = 3; step < 250; step++) await add(step, { actionName: 'click_at' });
+  await agent.sendMessage(session, 'Look at the search');
+  const { messages } = works[0]!.request as { messages: { id: string }[] };
+  expect(messages).toHaveLength(200);
+  expect(idsOf(messages).slice(0, 3)).toEqual(['1', '2', '52']);
+});
+
 test('an engine that has forgotten a chat overnight has broken nothing off', async () => {
   const { session, agent } = await openChat();
   await agent.sendMessage(session, 'Look at the search');
@@ -263,6 +289,125 @@ test('an engine that has forgotten a chat overnight has broken nothing off', asy
   await nextMorning.sendMessage(session, 'Look once more');
   expect(errors).toEqual([]);
   expect((await chatRepo.listMessages(session.id)).at(-1)?.text).toContain('The search works.');
+});
+
+const note = (id: string, text: string, source: ProjectMemoryItem['source'] = 'user') => ({
+  ...{ ...times, id, text, source, projectId: 'project-1' },
+});
+const issue: IssueRecord = {
+  ...{ ...times, id: 'issue', projectId: 'project-1', status: 'draft', title: 'The total is wrong' },
+  ...{ description: 'On every page.', severity: 'high', category: 'logical', confidence: 1, reproSteps: [] },
+  ...{ hasScreenshot: false, detectedAt: 1, url: 'https://shop.test', detectedInSessionId: 'chat' },
+};
+const findings = { id: 'findings', role: 'model', actionName: 'present_checkpoint' } as const;
+const dataOf = () => getPlatform().data;
+
+test.each<[string, () => Promise<unknown>, object]>([
+  [
+    'a new note',
+    () => dataOf().memory.upsert(note('new', 'Never order')),
+    { memoryItems: [{ text: 'Dates are German' }, { text: 'Never order' }] },
+  ],
+  [
+    'a changed note',
+    () => dataOf().memory.upsert(note('old', 'Dates are Swiss')),
+    { memoryItems: [{ text: 'Dates are Swiss' }] },
+  ],
+  ['a deleted note', () => dataOf().memory.delete('old'), { memoryItems: [] }],
+  [
+    'a confirmed issue',
+    () => dataOf().issues.upsert({ ...issue, status: 'confirmed' }),
+    { issues: [{ id: issue.id }] },
+  ],
+  [
+    'that an account is gone',
+    () => dataOf().credentials.delete('account-1'),
+    { credentialRoleCatalog: { roles: [] } },
+  ],
+])('%s reaches a chat that is open, once, and after a reload as well', async (_, change, told) => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  await dataOf().memory.upsert(note('old', 'Dates are German'));
+  await agent.sendMessage(session, 'Look at the search');
+  await agent.sendMessage(session, 'Look once more');
+  expect(works).toHaveLength(1);
+  await change();
+  const reloaded = new WebAgentRuntime(session.id, ADDRESS);
+  await reloaded.sendMessage(session, 'And again');
+  await reloaded.sendMessage(session, 'And once more');
+  expect(works).toHaveLength(2);
+  const request = works[1]!.request as { memoryItems: ProjectMemoryItem[]; messages: { id: string }[] };
+  request.memoryItems.sort((one, other) => one.text.localeCompare(other.text));
+  expect(request).toMatchObject(told);
+  expect(idsOf(request.messages)).toEqual(idsOf(saidBy(works[0]!)));
+  expect((await chatRepo.listMessages(session.id)).at(-1)?.text).toContain('The search works.');
+  await expect.poll(() => stand.engine.sessions.size).toBe(1);
+  await expect.poll(() => stand.sharedAccounts.leased).toEqual([]);
+});
+
+test('what the user dismisses in a chat its agent hears of', async () => {
+  const { session, agent } = await openChat();
+  afterEvents(() => {});
+  await agent.sendMessage(session, 'Look at the search');
+  const card = {
+    ...findings,
+    sessionId: session.id,
+    timestamp: Date.now(),
+    actionArgs: { type: 'findings' },
+  };
+  await chatRepo.addMessage(card);
+  await decideOnIssue(card, issue, { now: 'dismissed' });
+  await agent.sendMessage(session, 'Look once more');
+  const { messages } = works[1]!.request as { messages: object[] };
+  expect(messages.at(-1)).toMatchObject({ actionArgs: { issueDecisions: { issue: 'dismissed' } } });
+});
+
+test('an agent keeps its session for what it has noted itself or gets with a message, for the reply to its question, and while it works', async () => {
+  const { session, agent } = await openChat();
+  let isNoted = false;
+  afterEvents(async ({ frames }) => {
+    if (isNoted || frames.length < 4) return;
+    isNoted = true;
+    const anna = stand.accounts.named('Anna');
+    stand.records.put(anna, 'memory', note('learned', 'The search is slow', 'agent'));
+    stand.records.put(anna, 'memory', note('said', 'Prices are in euros'));
+  });
+  await agent.sendMessage(session, 'Look at the search. Prices are in euros.');
+  const account = { ...times, id: 'editor', projectId: 'project-1', name: 'Editor', secret: 'lamp-0815' };
+  await dataOf().credentials.upsert(account);
+  await agent.sendMessage(session, 'Look once more');
+  expect(works).toHaveLength(1);
+
+  const question = { id: 'asked', sessionId: session.id, role: 'model', actionName: 'ask_user' } as const;
+  await chatRepo.addMessage({ ...question, timestamp: Date.now() + 1, text: 'Which lamp?' });
+  await dataOf().memory.upsert(note('new', 'Never order'));
+  stand.engine.stepMs = 100;
+  const answering = agent.sendMessage(session, 'The search for the red one');
+  await expect.poll(() => agent.isRunning && works[0]!.stopping !== undefined).toBe(true);
+  await agent.sendMessage(session, 'And the search for the green one');
+  await answering;
+  expect(works).toHaveLength(1);
+  stand.engine.stepMs = 5;
+  // Two at once: neither is lost with the old session.
+  const both = ['Look at the search', 'Look at the search again'].map(text =>
+    agent.sendMessage(session, text),
+  );
+  await Promise.all(both);
+  expect(works).toHaveLength(2);
+  const said = saidBy(works[1]!) as { role?: string; text?: string }[];
+  expect(said.filter(({ role }) => role === 'user')).toHaveLength(2);
+});
+
+test('why an engine takes no more chats is told in its own words', async () => {
+  const { session, agent } = await openChat();
+  const errors: string[] = [];
+  agent.on('session:error', ({ error }) => errors.push(error));
+  stand.disturb = ({ method, path }) =>
+    method === 'POST' && path.endsWith('/engine/session')
+      ? json({ error: 'Your team works in ten chats already.' }, 429)
+      : undefined;
+  await agent.sendMessage(session, 'Look at the search');
+  expect(errors).toEqual(['Your team works in ten chats already.']);
 });
 
 test('a message is sent once, although the clock of the engine is behind', async () => {

@@ -2,12 +2,12 @@
 import { pause } from '@zorvanta/engine-core';
 import type { ChatMessage, ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import { getWebClient } from '../bridge/webClient.ts';
-import { chatRepo } from '../records/index.ts';
-import { getPlatform } from '../services/platformServices.ts';
+import { shownAs } from '../chats/messages/messageKinds.ts';
 import { currentUserAtom } from '../state/account.ts';
 import { appStore } from '../state/appStore.ts';
 import type { SessionAccounts } from './accountLease.ts';
-import type { EngineClient } from './engineClient.ts';
+import { type EngineClient, refusalText } from './engineClient.ts';
+import { readChat, readConfirmed, readNotes, signsOf } from './projectKnowledge.ts';
 
 const MAX_MESSAGES = 200;
 
@@ -39,23 +39,25 @@ export function engineConfigOf({ config }: ChatSession): EngineConfig {
 }
 
 const CREATION_PAUSE_MS = 1500;
+const REFUSED = 'Execution engine rejected the session request. Check engine logs for details.';
 
-/** Gives the id of a new session, in which nothing happens yet. It knows what stood in the chat `before` that time. */
+/** What the chat's record keeps of a new session, in which nothing happens yet. It knows the chat `before` that time. */
 export async function createEngineSession(
   client: EngineClient,
   session: ChatSession,
   accounts: SessionAccounts,
   kind: { engineSessionKind: 'agent' | 'runner' } & Record<string, unknown>,
   before?: number,
-): Promise<string> {
-  const request = { ...(await buildSessionRequest(session, accounts, before)), ...kind };
+): Promise<Required<Pick<ChatSession, 'engineSessionId' | 'toldToEngine'>>> {
+  const { toldToEngine, ...known } = await buildSessionRequest(session, accounts, before);
+  const request = { ...known, ...kind };
   let response = await client.send('POST', '', request);
   if (response.status >= 500) {
     await pause(CREATION_PAUSE_MS);
     response = await client.send('POST', '', request);
   }
-  if (!response.ok) throw new Error('Failed to create engine session');
-  return (await response.json()).sessionId;
+  if (!response.ok) throw new Error(await refusalText(response, REFUSED, REFUSED));
+  return { engineSessionId: (await response.json()).sessionId, toldToEngine };
 }
 
 async function buildSessionRequest(
@@ -64,27 +66,35 @@ async function buildSessionRequest(
   before = Number.POSITIVE_INFINITY,
 ) {
   const { id: sessionId, projectId } = session;
-  const { memory, issues } = getPlatform().data;
-  const newest = before === Number.POSITIVE_INFINITY ? MAX_MESSAGES : undefined;
-  const [memoryItems, confirmed, stored, userToken] = await Promise.all([
-    memory.list({ projectId }).catch(() => []),
-    issues.list({ projectId, status: 'confirmed' }).catch(() => []),
-    chatRepo.listMessages(sessionId, { withOutlines: false, newest }).catch(() => []),
+  const [notes, confirmed, stored, userToken] = await Promise.all([
+    readNotes(projectId).catch(() => []),
+    readConfirmed(projectId).catch(() => []),
+    readChat(sessionId).catch(() => []),
     getWebClient()?.getToken?.(),
   ]);
-  const messages = stored.filter(({ timestamp }) => timestamp < before).slice(-MAX_MESSAGES);
+  const messages = stored.filter(({ timestamp }) => timestamp < before);
   return {
     projectId,
     userId: appStore.get(currentUserAtom)?.id,
     ...(userToken && { userToken }),
     ...engineConfigOf(session),
     routingContext: session.routingContext,
-    memoryItems,
+    memoryItems: notes,
     issues: confirmed,
     credentials,
     credentialRoleCatalog: catalog,
-    ...(messages.length > 0 && { messages: messages.map(reduced) }),
+    ...(messages.length > 0 && { messages: mostTelling(messages).map(reduced) }),
+    toldToEngine: await signsOf(projectId, { notes, confirmed, accounts: catalog.roles, messages }),
   };
+}
+
+/** One long turn has more steps than that. What the user has asked for, forbidden and decided before counts all the same. */
+function mostTelling(messages: readonly ChatMessage[]): ChatMessage[] {
+  const { steps = [], said = [] } = Object.groupBy(messages, message =>
+    shownAs(message) ? 'said' : 'steps',
+  );
+  const chosen = new Set([...steps, ...said].slice(-MAX_MESSAGES));
+  return messages.filter(message => chosen.has(message));
 }
 
 /** What an engine reads of a message. Pictures, files and outlines stay here. */

@@ -24,6 +24,7 @@ import {
 } from './engineClient.ts';
 import { EngineSession } from './engineSession.ts';
 import type { EngineFrame, EngineLoss } from './engineSocket.ts';
+import { hasNewsForEngine, noteLearned } from './projectKnowledge.ts';
 import { COMPLETED, RemoteTurns, STOPPED, type TurnEnd } from './remoteTurns.ts';
 import type { RunCompletion } from './runCompletion.ts';
 import { createEngineSession, type EngineConfig, engineConfigOf } from './sessionRequest.ts';
@@ -53,6 +54,8 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   readonly #hold: ChatHold;
   #attaching: Promise<void> = Promise.resolve();
   #opening: Promise<void> | undefined;
+  #renewing: Promise<void> | undefined;
+  #learning: Promise<void> = Promise.resolve();
   #sending: Promise<unknown> = Promise.resolve();
   /** So many messages wait for the end of their turns. */
   #waiting = 0;
@@ -154,6 +157,14 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   ): Promise<Response | undefined> {
     const { signal } = this.#stopping;
     this.#owesStop = false;
+    // Messages that follow at once wait for it as well, or would go to the old one.
+    if (mayRepeat) {
+      this.#renewing ??= this.#followProject(session).finally(() => {
+        this.#renewing = undefined;
+      });
+      // After a stop nobody waits for it.
+      this.#renewing.catch(() => {});
+    }
     try {
       for (let isLast = !mayRepeat; ; isLast = true) {
         // What it borrows after a stop, nobody else would give back.
@@ -185,6 +196,7 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** Gives the engine's session for this chat, with everything that the user has changed since the last message. */
   async #open(session: ChatSession, before?: number): Promise<EngineSession> {
     await this.attach();
+    await this.#renewing;
     // One that a stopped message has asked for may have lost its accounts since.
     const isNew = !this.engine && !this.#opening;
     if (!this.engine) {
@@ -212,29 +224,41 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** In place of the engine's session comes one that knows no more than what stood in the chat before that time. */
   protected async startAnew(session: ChatSession, before: number): Promise<void> {
     await this.attach();
-    if (
-      !(await within(
-        LEAVING_PATIENCE_MS,
-        this.deleteEngine().then(() => true),
-      ))
-    ) {
+    const left = this.deleteEngine().then(() => true);
+    if (!(await within(LEAVING_PATIENCE_MS, left))) {
       throw new Error('Could not connect to the execution engine');
     }
     await this.#open(session, before);
+  }
+
+  /** An engine at rest that does not know what the user has noted since makes way for one that does. */
+  async #followProject(session: ChatSession): Promise<void> {
+    await this.attach();
+    const { engine } = this;
+    if (!engine || this.isTaken) return;
+    await this.#learning;
+    if (!(await hasNewsForEngine(session))) return;
+    // Out of reach, it is better than none.
+    await engine.connect();
+    if (engine !== this.engine || this.isTaken) return;
+    // It is at rest, so nobody has to know that it has gone.
+    await within(LEAVING_PATIENCE_MS, this.deleteEngine());
   }
 
   async #create(session: ChatSession, before?: number): Promise<void> {
     const { projectId } = session;
     const { engineSessionKind } = this;
     this.note('createSession:request', { projectId, kind: engineSessionKind });
+    await this.#learning;
     const accounts = await this.lease.acquire(projectId, this.scopeOfRoles);
     try {
       const kind = { engineSessionKind, ...this.extraSessionFields(session) };
-      const id = await createEngineSession(this.#client, session, accounts, kind, before);
-      this.note('createSession:response:ok', { engineSessionId: id });
+      const made = await createEngineSession(this.#client, session, accounts, kind, before);
+      const { engineSessionId } = made;
+      this.note('createSession:response:ok', { engineSessionId });
       this.#config = engineConfigOf(session);
-      this.#follow(id, projectId);
-      await this.record({ engineSessionId: id });
+      this.#follow(engineSessionId, projectId);
+      await this.record(made);
     } catch (error) {
       void this.lease.release('create-session-failed');
       throw error;
@@ -244,7 +268,14 @@ export abstract class WebRuntimeBase extends RemoteTurns {
   /** To a session that may have been made before they were there, or before others had given them back. */
   async #bringAccounts(engine: EngineSession): Promise<void> {
     const accounts = await this.lease.renew(engine.projectId, this.scopeOfRoles);
-    if (accounts && accounts.credentials.length > 0) await engine.addCredentials(accounts);
+    if (!accounts || accounts.credentials.length === 0) return;
+    let isBrought = false;
+    try {
+      isBrought = await engine.addCredentials(accounts);
+    } finally {
+      // Else it would sign in with an old password for as long as it lives.
+      if (!isBrought) this.lease.bringAgain();
+    }
   }
 
   /** Whether the engine has taken what the user wants. What goes wrong is told as an event. */
@@ -366,6 +397,9 @@ export abstract class WebRuntimeBase extends RemoteTurns {
 
   protected override async endTurn(end: TurnEnd): Promise<void> {
     this.completion?.noteRest();
+    if (this.isRunning && this.engine && !this.completion) {
+      this.#learning = noteLearned({ id: this.sessionId, projectId: this.engine.projectId });
+    }
     await super.endTurn(end);
     this.#giveAccountsBack();
   }

@@ -116,6 +116,8 @@ export interface ChatSession {
   turnIntent?: TurnIntent;
   /** Remote engine session behind the chat, where there is one. */
   engineSessionId?: string;
+  /** Signs of what that session knows of the project. */
+  toldToEngine?: string[];
   credentialLeaseId?: string;
 }
 

@@ -1,6 +1,6 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import { joinOtherWindows } from '../../bridge/otherWindows.ts';
-import { updateIssueStatus } from '../../projects/issues.ts';
+import { storeIssueDecisionAction } from '../../projects/issues.ts';
 import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { chatNotes } from './chatNotes.ts';
@@ -48,8 +48,8 @@ export async function decideOnIssue(
 ): Promise<void> {
   const issueId = fallbackIssue.id;
   const store = (status: IssueRecord['status']) =>
-    appStore.set(updateIssueStatus, { issueId, status, fallbackIssue });
-  await store(now ?? 'pending');
+    appStore.set(storeIssueDecisionAction, { issueId, status, fallbackIssue });
+  const stored = await store(now ?? 'pending');
   try {
     await decide<IssueDecisions>(message, ({ issueDecisions = {}, confirmedHere = [], ...args }) => {
       const { [issueId]: _, ...others } = issueDecisions;
@@ -64,4 +64,10 @@ export async function decideOnIssue(
     await store(before ?? 'pending').catch(() => {});
     throw error;
   }
+  // The next decision does not wait for a slow service.
+  stored
+    ?.settleCopies()
+    .catch((error: unknown) =>
+      console.warn('[findings] Issues of the same defect stay as they were:', error),
+    );
 }

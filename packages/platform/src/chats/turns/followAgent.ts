@@ -1,7 +1,8 @@
 import { type ChatMessage, newId } from '@zorvanta/shared-types';
 import { recordAgent } from '../../media/turnRecorder.ts';
 import { appStore } from '../../state/appStore.ts';
-import { cardNameOf, wishOf } from '../messages/cards.ts';
+import { cardNameOf } from '../messages/cards.ts';
+import { needsUser } from '../messages/waiting.ts';
 import { type ActivityNews, chatActivityOf, nextActivity } from './chatActivity.ts';
 import type { ChatAgent, ChatAgentEvents } from './chatAgent.ts';
 import { addNews, forgetNews, noteTurnEnding, type TurnEnding } from './turnEndings.ts';
@@ -48,22 +49,6 @@ interface Stop {
   isStopped?: boolean;
   /** The user did not wait for the end: their next message tells what happened. */
   isFollowedUp?: boolean;
-}
-
-const WAITING: ReadonlySet<string> = new Set([
-  'pause_for_url_correction',
-  'pause_for_device_setup',
-  'assistant_v2_fallback_offered',
-  // One without a card here comes from an engine elsewhere, which may be newer.
-  'present_checkpoint',
-]);
-
-/** An agent on its own has answered itself. */
-function needsUser(message: ChatMessage): boolean {
-  const { actionName = '', actionArgs } = message;
-  if (actionArgs?.autoApproved === true) return false;
-  const wish = wishOf(message);
-  return wish ? ['approval', 'answer', 'help'].includes(wish) : WAITING.has(actionName);
 }
 
 class FollowedTurn {

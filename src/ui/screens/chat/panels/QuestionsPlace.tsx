@@ -1,7 +1,8 @@
+import { findWaitingCard } from '@zorvanta/platform';
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { type PropsWithChildren, useMemo, useState } from 'react';
 import { findOpenQuestions, type QuestionsPlace, QuestionsPlaceContext } from './openQuestions.ts';
-import { findWaitingCard, WaitingCardContext } from './waitingCard.ts';
+import { WaitingCardContext } from './waitingCard.ts';
 
 /** Decides where a chat's open questions stand, and which card waits for an approval. */
 export function QuestionsPlaceProvider({
