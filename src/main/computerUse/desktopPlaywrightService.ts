@@ -5,6 +5,7 @@ import {
   type ActionOutcome,
   BasePlaywrightService,
   type BrowserActionRequest,
+  type BrowserSessionConfig,
   type DiagnosticSink,
   type EnvState,
   type ExtensionBrowser,
@@ -13,6 +14,7 @@ import {
   mapTexts,
   type ProjectProfile,
   type SessionOfContext,
+  type StoredSecret,
   startExtensionBrowser,
   typeCredential,
   type UploadedFiles,
@@ -110,7 +112,7 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
 
   override async invoke(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {
     const { config } = request;
-    const stored = config.projectId ? await this.#options.secrets.listProjectSecrets(config.projectId) : [];
+    const stored = await this.storedSecrets(config);
     try {
       const { screenshot, ...texts } = await this.#act(request, signal);
       return { screenshot, ...withoutStored(texts, stored, config) };
@@ -118,6 +120,10 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
       if (error instanceof Error) error.message = withoutStored(error.message, stored, config);
       throw error;
     }
+  }
+
+  override async storedSecrets({ projectId }: BrowserSessionConfig): Promise<StoredSecret[]> {
+    return projectId ? this.#options.secrets.listProjectSecrets(projectId) : [];
   }
 
   async #act(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {

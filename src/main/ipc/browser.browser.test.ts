@@ -170,6 +170,9 @@ test('a page that shows a stored password is read without it, though nobody has 
     /demo-user, your password is \(the app shows the project credential Eva here.*A test123 of order 123456 for standard_user/s,
   );
   expect(JSON.stringify([shown, logged])).not.toMatch(/Kettle/);
+  const box = /gray box in the picture .*credential Eva here/;
+  expect(shown.metadata?.note).toMatch(box);
+  expect(sought.metadata?.note ?? '', 'the plan asks for it').not.toMatch(box);
 });
 
 test('a typed password that is an everyday word is hidden in its field and in the address of its form, and no other "admin" is', async () => {

@@ -1,6 +1,7 @@
-import { base64Of, type MobileConfig, type SessionConfig } from '@zorvanta/shared-types';
-import { encode } from 'fast-png';
+import { base64Of, bytesOf, type MobileConfig, type SessionConfig } from '@zorvanta/shared-types';
+import { decode, encode } from 'fast-png';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { withoutStored } from '../browser/guards/typedSecrets.ts';
 import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
 import { UntestableError } from '../errors/untestable.ts';
@@ -644,5 +645,24 @@ describe('typing', () => {
     const { message } = await run('mobile_type_text', args);
     const next = await run('mobile_tap', { x: 1, y: 1, intent: 'Sign in with hunter2!' });
     expect(JSON.stringify([message, next.message, logged])).not.toContain('hunter2');
+  });
+
+  test('no picture shows a stored one that the app does, and the rest of the screen stays', async () => {
+    const text = (words: string, y: number, height: number) => ({
+      ...{ type: 'android.widget.TextView', text: words },
+      rect: { x: 0, y, width: 1080, height },
+    });
+    const key = withoutStored('Key: hunter-2024', [{ name: 'Ada', secret: 'hunter-2024' }]);
+    const listing = elements(text(`Account ${key}`, 0, 1200), text(key, 600, 600), text('Ada', 1200, 600));
+    const { run, mobileMcp, saved } = phone({ mobile_list_elements_on_screen: listing });
+    const white = new Uint8Array(9 * 20 * 3).fill(255);
+    const base64 = base64Of(encode({ width: 9, height: 20, data: white, channels: 3 }));
+    vi.spyOn(mobileMcp, 'takeScreenshot').mockResolvedValue({ base64, mimeType: 'image/png' });
+    const { observation } = await run('mobile_screenshot');
+    const { data } = decode(bytesOf(observation!.screenshot));
+    const rows = Array.from({ length: 20 }, (_, row) => data[row * 9 * 4]);
+    expect(rows).toEqual(rows.map((_, row) => (row >= 5 && row < 10 ? 128 : 255)));
+    expect(saved).toEqual([observation!.screenshot]);
+    expect(observation!.metadata?.note).toContain('(the app shows the project credential Ada here');
   });
 });

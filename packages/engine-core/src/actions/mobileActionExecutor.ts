@@ -1,9 +1,10 @@
 import { type ChatSession, isReinstalled, newId, type SessionConfig } from '@zorvanta/shared-types';
 import { normalizeTestingEmailWrite, requireTestingEmail } from '../accounts/testingEmailPolicy.ts';
+import { describeBox } from '../browser/guards/typedSecrets.ts';
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import type { ActionExecution, IMobileActionExecutor, MobileActionContext } from '../contracts/loop.ts';
-import type { IDeviceManagementService, IMobileMcpService } from '../contracts/mobileService.ts';
+import type { IDeviceManagementService, IMobileMcpService, Rectangle } from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
 import { isPhoneLost, phoneTroubleIn } from '../errors/deviceErrors.ts';
@@ -16,6 +17,7 @@ import { resolveTokens } from '../ground/textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { describeForModel, pageTextOf } from './actionResponse.ts';
+import { drawBoxes, findSecrets } from './coverSecrets.ts';
 import { isAimed, type Point, tapPointOf, toAgentsScale, toDeviceUnits } from './mobileCoordinates.ts';
 import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
@@ -85,6 +87,8 @@ interface Sight {
   isOther?: boolean;
   /** The latest tap has had an effect after all, and only its looks tell. */
   isLate?: boolean;
+  /** For secrets that the app shows. */
+  standIns: string[];
 }
 
 /** Carries out an agent's actions on a phone. */
@@ -102,6 +106,8 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   #hasGoneHome = false;
   /** Since the last sight: where a finger went, or else what was done. */
   #deeds: unknown[] = [];
+  /** Over the secrets that the app showed at the last sight. */
+  #boxes: readonly Rectangle[] = [];
   /** The latest tap has left the screen as it was, up to now. */
   #isUnmoved = false;
   /** Of the latest action, if it was a look: the step that it was for. */
@@ -217,6 +223,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
         unheard,
         sight.isUnpictured && UNPICTURED,
         crash,
+        ...sight.standIns.map(describeBox),
       ]
         .filter(Boolean)
         .join(' ');
@@ -372,8 +379,11 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
     });
     this.#isUnmoved = isAlike && isOther === false;
+    const { standIns, boxes } = findSecrets(elements, size);
+    this.#boxes = boxes;
     return {
-      seen: { screenshot, url: '', ...shown },
+      seen: { screenshot: await drawBoxes(screenshot, boxes), url: '', ...shown },
+      standIns,
       isLate,
       listing: describeElements(elements, size),
       isUnpictured: elements.some(({ unpictured }) => unpictured),
@@ -392,7 +402,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       throw isPhoneLost(message) ? new UntestableError(message, { cause: error }) : error;
     } finally {
       console.log(`[MobileAction] ${name}: ${Math.round(performance.now() - start)} ms`);
-      this.#host.emit('screencast:resume-polling', { sessionId });
+      this.#host.emit('screencast:resume-polling', { sessionId, boxes: this.#boxes });
     }
   }
 

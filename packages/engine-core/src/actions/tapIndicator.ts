@@ -10,7 +10,8 @@ const COLOR = 'rgba(255, 0, 0, 0.85)';
  */
 export async function drawTapIndicator(base64: string, normX: number, normY: number): Promise<string> {
   try {
-    if (typeof OffscreenCanvas !== 'undefined') return await drawWithCanvas(base64, normX, normY);
+    if (typeof OffscreenCanvas !== 'undefined')
+      return await drawOnCanvas(base64, context => drawRing(context, normX, normY));
     const { drawOnPixels } = await import('./tapIndicatorPixels.ts');
     return drawOnPixels(base64, normX, normY);
   } catch (error) {
@@ -19,7 +20,19 @@ export async function drawTapIndicator(base64: string, normX: number, normY: num
   }
 }
 
-export async function drawWithCanvas(base64: string, normX: number, normY: number): Promise<string> {
+function drawRing(context: OffscreenCanvasRenderingContext2D, normX: number, normY: number): void {
+  const { x, y, radius, stroke } = ringAt(normX, normY, context.canvas);
+  context.strokeStyle = COLOR;
+  context.lineWidth = stroke;
+  context.beginPath();
+  context.arc(x, y, radius, 0, 2 * Math.PI);
+  context.stroke();
+}
+
+export async function drawOnCanvas(
+  base64: string,
+  draw: (context: OffscreenCanvasRenderingContext2D) => void,
+): Promise<string> {
   const bytes = bytesOf(base64);
   const picture = await createImageBitmap(
     new Blob([bytes], { type: isJpeg(bytes) ? 'image/jpeg' : 'image/png' }),
@@ -29,13 +42,7 @@ export async function drawWithCanvas(base64: string, normX: number, normY: numbe
   if (!context) throw new Error('No drawing surface');
   context.drawImage(picture, 0, 0);
   picture.close();
-
-  const { x, y, radius, stroke } = ringAt(normX, normY, canvas);
-  context.strokeStyle = COLOR;
-  context.lineWidth = stroke;
-  context.beginPath();
-  context.arc(x, y, radius, 0, 2 * Math.PI);
-  context.stroke();
+  draw(context);
   const marked = await canvas.convertToBlob({ type: 'image/png' });
   return base64Of(new Uint8Array(await marked.arrayBuffer()));
 }

@@ -2,10 +2,12 @@
 import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
+import type { Rectangle } from '../contracts/mobileService.ts';
 import { isJpeg, ringAt } from './tapRing.ts';
 
 const RING_ALPHA = 200 / 255;
 const JPEG_QUALITY = 85;
+const GRAY = [128, 128, 128, 255];
 
 interface Picture {
   width: number;
@@ -14,16 +16,19 @@ interface Picture {
   data: Uint8Array;
 }
 
+export const drawOnPixels = (base64: string, normX: number, normY: number): string =>
+  changePixels(base64, picture => drawRing(picture, normX, normY));
+
 /** A JPEG picture comes back as JPEG. */
-export function drawOnPixels(base64: string, normX: number, normY: number): string {
+function changePixels(base64: string, change: (picture: Picture) => void): string {
   const bytes = bytesOf(base64);
   if (!isJpeg(bytes)) {
     const picture = readPng(bytes);
-    drawRing(picture, normX, normY);
+    change(picture);
     return base64Of(encodePng({ ...picture, channels: 4 }));
   }
   const picture = readPixels(bytes);
-  drawRing(picture, normX, normY);
+  change(picture);
   return base64Of(encodeJpeg(picture, JPEG_QUALITY).data);
 }
 
@@ -40,6 +45,21 @@ function readPng(bytes: Uint8Array): Picture {
   }
   return { width, height, data: withAlpha };
 }
+
+/** Each as shares of the picture's sides. */
+export const drawBoxesOnPixels = (base64: string, boxes: readonly Rectangle[]): string =>
+  changePixels(base64, ({ width, height, data }) => {
+    for (const box of boxes) {
+      const [left, right] = [box.x, box.x + box.width].map(x =>
+        Math.round(Math.min(Math.max(x, 0), 1) * width),
+      );
+      const [top, bottom] = [box.y, box.y + box.height].map(y =>
+        Math.round(Math.min(Math.max(y, 0), 1) * height),
+      );
+      for (let row = top!; row < bottom!; row++)
+        for (let column = left!; column < right!; column++) data.set(GRAY, (row * width + column) * 4);
+    }
+  });
 
 function drawRing({ width, height, data }: Picture, normX: number, normY: number): void {
   const { x, y, radius, stroke } = ringAt(normX, normY, { width, height });

@@ -1,7 +1,9 @@
 import type { AuthCheck, FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
+import type { StoredSecret } from '../accounts/typedAccounts.ts';
 import type {
   BrowserActionRequest,
+  BrowserSessionConfig,
   DrainResult,
   EnvState,
   IComputerUseService,
@@ -178,6 +180,10 @@ export class BasePlaywrightService implements IComputerUseService, SessionHost {
 
   onScreencastFrame(sessionId: string, callback: (frame: ScreencastFrame) => void): () => void {
     return this.held.get(sessionId)?.screencast.subscribe(callback) ?? (() => {});
+  }
+
+  async storedSecrets(_config: BrowserSessionConfig): Promise<StoredSecret[]> {
+    return [];
   }
 
   suggestFiles(_accept: string): string[] {

@@ -2,6 +2,7 @@
 
 export { ACCOUNT_WORDS } from '../accounts/accountWords.ts';
 export { isLogin } from '../accounts/projectCredentials.ts';
+export type { StoredSecret } from '../accounts/typedAccounts.ts';
 export { readElements } from '../actions/mobileElements.ts';
 export { areaOf, isWithin, sizeOf } from '../actions/phoneThings.ts';
 export type * from '../contracts/browserService.ts';

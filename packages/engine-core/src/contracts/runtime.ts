@@ -13,7 +13,7 @@ import type { IComputerUseService } from './browserService.ts';
 import type { GetExtensionManifest, IAttachmentStorageService, ISampleFilesService } from './files.ts';
 import type { SessionEndKind, TerminationReason } from './guards.ts';
 import type { ToolCallContext } from './loop.ts';
-import type { IDeviceManagementService, IMobileMcpService } from './mobileService.ts';
+import type { IDeviceManagementService, IMobileMcpService, Rectangle } from './mobileService.ts';
 import type {
   ActionMarker,
   ChatRepo,
@@ -184,7 +184,8 @@ export interface AgentSessionEvents extends RunnerRuntimeEvents {
   'tap:indicator': SessionEvent & { normX: number; normY: number };
   /** A mobile action needs the device to itself. */
   'screencast:pause-polling': SessionEvent;
-  'screencast:resume-polling': SessionEvent;
+  /** Boxes are for what no picture may show, as shares of the screen's sides. */
+  'screencast:resume-polling': SessionEvent & { boxes: readonly Rectangle[] };
 }
 
 /** The recording of one turn, from set-up to tear-down. */
@@ -196,7 +197,7 @@ export interface ScreencastState {
   actionProgressHandler: (event: AgentSessionEvents['action:progress']) => void;
   tapIndicatorHandler: (event: AgentSessionEvents['tap:indicator']) => void;
   pausePollingHandler: () => void;
-  resumePollingHandler: () => void;
+  resumePollingHandler: (event: AgentSessionEvents['screencast:resume-polling']) => void;
   actionMarkers: ActionMarker[];
   /** Milliseconds; the markers count from here. */
   screencastStartTime: number;

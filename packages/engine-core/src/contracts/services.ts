@@ -19,6 +19,7 @@ import type { ScreencastFrame } from './browserService.ts';
 import type { LoopBreakerDifferential, LoopBreakerOutcome, SupervisorVerdict } from './guards.ts';
 import type { SupervisorActionEntry } from './loop.ts';
 import type { MeteringContext } from './metering.ts';
+import type { Rectangle } from './mobileService.ts';
 
 // ---- Stored records
 
@@ -149,7 +150,8 @@ export interface IScreencastService {
   showTapIndicator?(normX: number, normY: number): void;
   /** A phone is asked for each picture, which would get in the way of some actions. */
   pausePolling?(): void;
-  resumePolling?(): void;
+  /** With boxes over what no picture may show, as shares of the screen's sides. */
+  resumePolling?(boxes: readonly Rectangle[]): void;
 }
 
 /** Where in a recording an action began. */

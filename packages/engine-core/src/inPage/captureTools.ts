@@ -1,5 +1,6 @@
 import { canvasShare } from './capture/canvases.ts';
 import { type ClickMark, showClickMark } from './capture/clickMark.ts';
+import { coversTexts, coverTexts, shownTexts, uncoverFields } from './capture/coveredTexts.ts';
 import { type LineBreak, lineBreaks } from './capture/lineBreaks.ts';
 import {
   notePassed,
@@ -33,6 +34,8 @@ export interface Glance extends DocumentNews {
   baseUrl: string;
   /** What stands in password fields, to be kept out of the outline. */
   secrets: string[];
+  /** By boxes that only pictures show. */
+  coversTexts: boolean;
   /** Text stands right in an editable text box, where the driver does not see it. */
   hasEditorText: boolean;
   /** Things to click that have no text. */
@@ -90,6 +93,7 @@ export const captureTools = {
     effectWatch.isTold = true;
     for (const words of weighTurns()) notePassed(words);
     showClickMark(click?.documentId === documentId ? click : undefined);
+    uncoverFields();
     return {
       documentId,
       messages: takePassedMessages(),
@@ -98,6 +102,7 @@ export const captureTools = {
       canvasShare: canvasShare(),
       baseUrl: document.baseURI,
       secrets: passwords(),
+      coversTexts: coversTexts(),
       hasEditorText: hasEditorText(),
       namelessControls: namelessControls(),
       shownStates: shownStates(),
@@ -108,6 +113,8 @@ export const captureTools = {
   },
 
   goOn,
+  shownTexts,
+  coverTexts,
   namelessControl,
 
   documentId: (): string => documentId,

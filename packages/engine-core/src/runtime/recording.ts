@@ -89,7 +89,7 @@ export class Recording {
       },
       tapIndicatorHandler: ({ normX, normY }) => screencastService?.showTapIndicator?.(normX, normY),
       pausePollingHandler: () => screencastService?.pausePolling?.(),
-      resumePollingHandler: () => screencastService?.resumePolling?.(),
+      resumePollingHandler: ({ boxes }) => screencastService?.resumePolling?.(boxes),
       actionMarkers,
       screencastStartTime,
       projectId,

@@ -13,11 +13,16 @@ const BEGINS_WITH_WORD = new RegExp(`^${OF_WORD}`, 'u');
 /** Wherever it stands by itself: the password "123456" is no part of the order 1234567. */
 export function withoutSecret(text: string, secret: string, standIn = REDACTED): string {
   const [isOpen, isClosed] = [!BEGINS_WITH_WORD.test(secret), !ENDS_IN_WORD.test(secret.slice(-4))];
-  return text.split(secret).reduce((before, after) => {
-    const isPartOfWord =
-      (!isOpen && ENDS_IN_WORD.test(before.slice(-4))) || (!isClosed && BEGINS_WITH_WORD.test(after));
-    return before + (isPartOfWord ? secret : standIn) + after;
+  const [first = '', ...others] = text.split(secret);
+  // Whoever looked at the end of the whole text each time would take seconds for a page full of them.
+  let end = first.slice(-4);
+  const hidden = others.map(after => {
+    const isPartOfWord = (!isOpen && ENDS_IN_WORD.test(end)) || (!isClosed && BEGINS_WITH_WORD.test(after));
+    const part = (isPartOfWord ? secret : standIn) + after;
+    end = (end + part).slice(-4);
+    return part;
   });
+  return first + hidden.join('');
 }
 
 /** A copy in which every text, at any depth, is changed. What members of the names in `kept` hold stays as it is. */

@@ -1,5 +1,5 @@
 // Pictures of phones. Whoever watches the same phone gets the same ones, so that it is asked for one at a time.
-import { drawTapIndicator } from '@zorvanta/engine-core';
+import { drawBoxes, drawTapIndicator, type Rectangle } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 
 export interface WatchedPhone {
@@ -27,6 +27,7 @@ export class PhoneCamera {
   /** Agents that act on the phone right now: a picture would get in their way. */
   readonly #acting = new Set<object>();
   #polling?: AbortController;
+  #boxes: readonly Rectangle[] = [];
   #isWaiting = false;
   #newest?: string;
   /** How many taps are being shown. */
@@ -51,8 +52,10 @@ export class PhoneCamera {
     this.#acting.add(agent);
   }
 
-  resume(agent: object): void {
+  /** With boxes over what no picture may show, until the agent looks again. */
+  resume(agent: object, boxes: readonly Rectangle[] = []): void {
     this.#acting.delete(agent);
+    this.#boxes = boxes;
   }
 
   /** Marks where an agent touches the screen, in the picture that it touches. 0 to 1000 in both axes. */
@@ -84,9 +87,10 @@ export class PhoneCamera {
     try {
       const { id, platform, deviceMode } = this.phone;
       const { base64 } = await this.#device.takeScreenshot(id, platform, deviceMode, signal);
-      if (signal.aborted) return;
-      this.#newest = base64;
-      if (this.#taps === 0) this.#show(base64);
+      const picture = await drawBoxes(base64, this.#boxes);
+      if (signal.aborted || !picture) return;
+      this.#newest = picture;
+      if (this.#taps === 0) this.#show(picture);
     } catch (error) {
       if (!signal.aborted) for (const watcher of [...this.#watchers]) watcher.miss(error);
     } finally {

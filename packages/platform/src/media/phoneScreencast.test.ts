@@ -1,7 +1,7 @@
 import type { ActiveDevice } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
-import { base64Of } from '@zorvanta/shared-types';
-import { encode } from 'fast-png';
+import { base64Of, bytesOf } from '@zorvanta/shared-types';
+import { decode, encode } from 'fast-png';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PhoneScreencast } from './phoneScreencast.ts';
 
@@ -58,6 +58,24 @@ test('where an agent taps is marked at once, and for a moment', async () => {
   screencast.resumePolling();
   await vi.advanceTimersByTimeAsync(300);
   expect(seen[2]).toBe(plain);
+});
+
+test('nobody sees what the agent may not, until it looks again', async () => {
+  const plain = base64Of(encode({ width: 10, height: 10, data: new Uint8Array(400).fill(255) }));
+  const { screencast, takeScreenshot, seen } = fakePhone();
+  takeScreenshot.mockResolvedValue({ base64: plain, mimeType: 'image/png' });
+  await screencast.startScreencast('a');
+  const next = async () => {
+    seen.length = 0;
+    await vi.advanceTimersByTimeAsync(300);
+    await vi.dynamicImportSettled();
+    await vi.advanceTimersByTimeAsync(0);
+    return decode(bytesOf(seen.at(-1)!)).data.filter((_, index) => index % 4 === 0);
+  };
+  screencast.resumePolling([{ x: 0, y: 0.5, width: 1, height: 0.2 }]);
+  expect((await next()).indexOf(128)).toBe(50);
+  screencast.resumePolling([]);
+  expect([...(await next())]).toEqual(Array(100).fill(255));
 });
 
 test('two who watch the same phone ask it once', async () => {

@@ -1,4 +1,4 @@
-import type { IScreencastService, ScreencastFrame } from '@zorvanta/engine-core';
+import type { IScreencastService, Rectangle, ScreencastFrame } from '@zorvanta/engine-core';
 import type { DesktopAPI } from '@zorvanta/shared/channels';
 import { FrameCallbacks } from './frameCallbacks.ts';
 import { cameraOf, type PhoneCamera, type WatchedPhone } from './phoneCamera.ts';
@@ -47,8 +47,8 @@ export class PhoneScreencast implements IScreencastService {
     for (const { camera } of this.#running.values()) camera.pause(this);
   }
 
-  resumePolling(): void {
-    for (const { camera } of this.#running.values()) camera.resume(this);
+  resumePolling(boxes?: readonly Rectangle[]): void {
+    for (const { camera } of this.#running.values()) camera.resume(this, boxes);
   }
 
   /** Pictures of a real iPhone take too long for a live view. */

@@ -1,9 +1,9 @@
 import type {
   BrowserActionArgs,
   BrowserActionName,
-  EnvState,
   EnvStateMetadata,
 } from '../../contracts/browserService.ts';
+import type { FullPicture } from '../capture/fullPage.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 
 /** Models write the arguments, so a handler checks what it relies on. */
@@ -18,8 +18,8 @@ export interface ActionCall<Name extends BrowserActionName = BrowserActionName> 
 /** What an action adds to the state of the page, which is captured after it. */
 export interface ActionOutcome {
   metadata?: EnvStateMetadata;
-  /** The action took the picture itself. */
-  picture?: Pick<EnvState, 'screenshot' | 'captureMode'>;
+  /** Of the whole page */
+  picture?: FullPicture;
   /** The model asked for the whole outline. */
   fullOutline?: boolean;
 }

@@ -1,6 +1,8 @@
 import type { Frame, Page } from 'playwright-core';
 import { TimeLimitError } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
+import type { BrowserSession } from '../sessions/session.ts';
+import { coverSecrets } from './coverSecrets.ts';
 import { addEditorTexts } from './editorTexts.ts';
 import { Glances } from './glances.ts';
 import { completeAddresses } from './linkAddresses.ts';
@@ -8,10 +10,9 @@ import { maskPasswords } from './maskPasswords.ts';
 import type { OutlineNode } from './outline.ts';
 import { takePicture } from './picture.ts';
 import { readOutline } from './readOutline.ts';
-import type { SessionView } from './sessionView.ts';
 
 export interface Moment {
-  /** Empty when the browser gave none in time. */
+  /** Empty when the browser gave none in time, or when the one that existed shows a secret. */
   screenshot: string;
   url: string;
   documentId: string | undefined;
@@ -25,7 +26,8 @@ export interface Moment {
 }
 
 /** `taken` is a picture that exists already. */
-export async function captureMoment(page: Page, view: SessionView, taken?: string): Promise<Moment> {
+export async function captureMoment(session: BrowserSession, taken?: string): Promise<Moment> {
+  const { page, view } = session;
   let hasNavigated = false;
   const noteNavigation = (frame: Frame) => {
     hasNavigated ||= frame === page.mainFrame();
@@ -33,10 +35,8 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
   page.on('framenavigated', noteNavigation);
   const glances = await Glances.at(page, view);
   try {
-    const [screenshot, outline] = await Promise.all([
-      taken ?? takePicture(page).catch(emptyWhenLate),
-      readOutline(page, glances),
-    ]);
+    const take = () => takePicture(page).catch(emptyWhenLate);
+    const [picture, outline] = await Promise.all([taken ?? take(), readOutline(page, glances)]);
     const { main, secrets } = glances;
     if (outline) completeAddresses(outline, page.url(), main?.baseUrl ?? page.url());
     const [canvasShare, hasChanged] = await Promise.all([
@@ -45,6 +45,9 @@ export async function captureMoment(page: Page, view: SessionView, taken?: strin
       outline && maskPasswords(page, outline, secrets),
       outline && glances.hasEditorText && addEditorTexts(page, outline),
     ]);
+    let screenshot = picture;
+    if (outline && (await coverSecrets(session, outline, glances)))
+      screenshot = taken === undefined ? await take() : '';
     // Scripts change the address of a document, too. A document that tells nothing has just gone or come.
     const isOther = hasNavigated ? (await documentIdOf(page)) !== main?.documentId : !main && !!outline;
     return {

@@ -1,6 +1,7 @@
 import type { EnvState } from '../../contracts/browserService.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { captureMoment, type Moment } from './captureMoment.ts';
+import { type FullPicture, fullPageScreenshot } from './fullPage.ts';
 import { maskTypedSecrets } from './maskPasswords.ts';
 import { showsPdf, waitUntilDrawn } from './pdf.ts';
 import { takePicture } from './picture.ts';
@@ -8,8 +9,8 @@ import { takePicture } from './picture.ts';
 interface CaptureOptions {
   /** The whole outline instead of what changed. */
   full: boolean;
-  /** Already taken, so only the rest is missing. */
-  picture?: Pick<EnvState, 'screenshot' | 'captureMode'>;
+  /** Of the whole page, already taken, so only the rest is missing. */
+  picture?: FullPicture;
 }
 
 /** A page that keeps loading others must not keep the agent waiting. */
@@ -35,7 +36,7 @@ const tellLength = (lines: number): string =>
   `The outline of this page has ${lines.toLocaleString('en')} lines, and you may get only the first of them. What is not in it can still be there: scroll and look at the picture, search for a text with wait_for_element, or name a control by its label.`;
 
 async function look(session: BrowserSession, taken?: string): Promise<Moment> {
-  const moment = await captureMoment(session.page, session.view, taken);
+  const moment = await captureMoment(session, taken);
   session.activity.forgetScripts(moment.silentScripts);
   return moment;
 }
@@ -64,7 +65,13 @@ export async function captureState(
   view.news.listen(page);
   const start = performance.now();
   const spent = () => performance.now() - start;
-  const lookOnce = () => look(session, picture?.screenshot);
+  let whole = picture;
+  const lookOnce = async () => {
+    const moment = await look(session, whole?.screenshot);
+    if (!whole || moment.screenshot) return moment;
+    whole = await fullPageScreenshot(session);
+    return { ...moment, screenshot: whole.screenshot };
+  };
   let moment = await lookOnce();
   if (moment.isTorn && spent() < SECOND_CHANCE_MS) moment = await lookOnce();
   // What nobody could read may pass for what is not there, and to ask again costs an agent more than to wait.
@@ -105,6 +112,6 @@ export async function captureState(
     ...(changes?.length && { changes }),
     // Like a canvas, a PDF is drawn: that a text stands in no outline proves nothing.
     ...((isPdf || canvasShare >= DOMINANT_SHARE) && { canvasDominant: true }),
-    ...picture,
+    ...whole,
   };
 }

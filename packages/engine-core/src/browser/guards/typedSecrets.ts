@@ -5,6 +5,7 @@ import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
 import { type StoredSecret, withoutDistinct, withoutNames } from '../../accounts/typedAccounts.ts';
 import { replaceNamedSecrets } from '../../actions/namedSecrets.ts';
 import { mapTexts, SHORTEST_DISTINCT_SECRET } from '../../sinks/hiding.ts';
+import { READABLE_SECRET } from '../capture/maskPasswords.ts';
 import { inOneLine } from './quote.ts';
 
 /** Where a secret was typed. */
@@ -41,17 +42,23 @@ export class TypedSecrets {
   }
 
   /** The same value without them, in whatever text of it they stand. */
-  hideIn<Value>(value: Value, { spelledOutCredentials = [] }: KnownSecrets = {}): Value {
+  hideIn<Value>(
+    value: Value,
+    { spelledOutCredentials = [] }: KnownSecrets = {},
+    describe: StandIn = describeStored,
+  ): Value {
     const hidden = [...this.byName.values()].filter(({ name }) => !spelledOutCredentials.includes(name));
     if (hidden.length === 0) return value;
-    return mapTexts(withoutStored(value, hidden), text => hidden.reduce(withoutNamed, text));
+    return mapTexts(withoutStored(value, hidden, {}, describe), text =>
+      hidden.reduce((rest, each) => withoutNamed(rest, each, describe), text),
+    );
   }
 }
 
 /** Also a mere word is hidden where it is certainly the password: behind the name of its field, or of any secret. */
-function withoutNamed(text: string, { name, secret, field }: TypedSecret): string {
+function withoutNamed(text: string, { name, secret, field }: TypedSecret, describe: StandIn): string {
   if (!text.includes(secret)) return text;
-  const standIn = describeStored(name);
+  const standIn = describe(name, secret);
   const rest = replaceNamedSecrets(text, found => (found === secret ? standIn : found));
   if (!field?.sentAs) return rest;
   const parameter = new URLSearchParams({ [field.sentAs]: '' }).toString();
@@ -61,6 +68,9 @@ function withoutNamed(text: string, { name, secret, field }: TypedSecret): strin
   );
   return rest.replace(sent, () => standIn);
 }
+
+/** What a text gets in place of a secret of this name. */
+type StandIn = (name: string, hidden: string) => string;
 
 /** What an agent has read or may read anyway. */
 export type KnownSecrets = Pick<SessionConfig, 'loginCredentialIdentities' | 'spelledOutCredentials'>;
@@ -73,11 +83,12 @@ export function withoutStored<Value>(
   value: Value,
   stored: readonly StoredSecret[],
   known: KnownSecrets = {},
+  describe: StandIn = describeStored,
 ): Value {
   const { spelledOutCredentials = [] } = known;
   const hidden = withoutNames(stored, stored).flatMap(({ name, secret }) =>
     standsOut(secret) && !isLogin(known, secret) && !spelledOutCredentials.includes(name)
-      ? formsOf(secret).map(form => ({ form, standIn: describeStored(name) }))
+      ? formsOf(secret).map(form => ({ form, standIn: describe(name, form) }))
       : [],
   );
   if (hidden.length === 0) return value;
@@ -92,6 +103,17 @@ export function withoutStored<Value>(
  */
 const describeStored = (name: string): string =>
   `(the app shows the project credential ${name.replace(/["\\\p{Cc}]+/gu, ' ')} here, left out of this text)`;
+
+/** How a text says that it leaves one out. */
+const STAND_IN = new RegExp(
+  `${describeStored('|').split('|').map(escapeForPattern).join('.*?')}|${escapeForPattern(READABLE_SECRET)}`,
+  'g',
+);
+export const standInsIn = (text: string): string[] => text.match(STAND_IN) ?? [];
+
+/** Who sees only the picture would blame the app. */
+export const describeBox = (standIn: string): string =>
+  `A gray box in the picture is no fault of the app: ${standIn}`;
 
 /** "test123" and "123456" are what agents enter anywhere, and have to find again. */
 const isForTrials = (text: string): boolean => /^\p{L}*\d*$/u.test(text) && isCommonWord(text);

@@ -15,8 +15,9 @@ interface Answer {
   body?: string;
 }
 
+// Home and sign-in have text fields: who looks for a way to sign in waits for seconds until a page draws any control.
 const PAGES: Record<string, Answer> = {
-  '/': { body: '<title>Home</title><h1>Home</h1>' },
+  '/': { body: '<title>Home</title><h1>Home</h1><input aria-label="Search">' },
   '/next': { body: '<h1>Next</h1>' },
   '/loop': { status: 302, headers: { location: '/loop' } },
   '/moved': { status: 302, headers: { location: '/moved-again' } },
@@ -170,7 +171,7 @@ function respond({ pathname, searchParams }: URL, response: ServerResponse, coun
       return;
     case '/login':
       html(
-        `<h1>Sign in</h1><input type="password">${to && `<button onclick="location.href = '${to}'">Continue with Keys</button>`}`,
+        `<h1>Sign in</h1><input type="password"><input aria-label="Name">${to && `<button onclick="location.href = '${to}'">Continue with Keys</button>`}`,
       );
       return;
     case '/buttons':

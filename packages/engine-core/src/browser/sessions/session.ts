@@ -1,5 +1,6 @@
 import type { FileAsset } from '@zorvanta/shared-types';
 import type { BrowserContext, Page } from 'playwright-core';
+import type { StoredSecret } from '../../accounts/typedAccounts.ts';
 import type {
   BrowserSessionConfig,
   SeededCredential,
@@ -38,6 +39,8 @@ export interface SessionHost {
   filesForUpload(paths: string[]): Promise<UploadedFiles>;
   /** Keeps copies of uploaded files, for plans that repeat the upload. */
   onFilesUploaded(paths: string[]): Promise<FileAsset[]>;
+  /** What agents must read in no picture. */
+  storedSecrets(config: BrowserSessionConfig): Promise<StoredSecret[]>;
   /** Credentials live apart from the session, because they outlast its browser context. */
   credentialsOf(sessionId: string): SeededCredential[];
   /** For somebody who has never been to the session's app, in a browser without a window. */
