@@ -37,8 +37,8 @@ const LANGUAGES: readonly Partial<Words>[] = [
       '(?:login |access |user )?credentials?|creds|(?:basic )?auth(?:orization)?|(?:login|sign-?in) (?:data|details|info)|(?:(?:test|demo|user) )?accounts?',
     // "Log in with Google"
     signIn:
-      'log(?:s|ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:s|ing)?[ -]?(?:in|on)|get(?:s|ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticate|google|facebook|apple|github|microsoft|sso|saml',
-    is: 'is (?:called|named)|is|being|should be|ha[sd] been|are|was|would be|reads|as follows',
+      'log(?:s|ging)?[ -]?(?:in(?:to)?|on(?:to)?)|sign(?:s|ing)?[ -]?(?:in|on)|get(?:s|ting)? in(?:to)?|lets? (?:me|you|us) in|enter(?= with)|login name|authenticat(?:e|ion)|google|facebook|apple|github|microsoft|sso|saml',
+    is: "is (?:called|named)|is|it['’]s|being|should be|ha[sd] been|are|was|would be|reads|as follows",
     with: 'with|using|use|enter|type|take|try',
     as: 'as',
     of: 'for|of',
@@ -158,8 +158,9 @@ const LANGUAGES: readonly Partial<Words>[] = [
     password:
       'парол(?:ь|я|ем)|hasł(?:o|em|a)|şifre(?:si|m)?|lösenord(?:et)?|adgangskode|passord(?:et)?|heslo|parola',
     signIn:
-      'вход|войти|войди(?:те)?|зай(?:ти|ди|дите)|logga in|log(?:g)? ind?|zaloguj(?: się)?|přihla(?:s|ste) se|giriş(?: yap)?',
+      'logowanie|вход|войти|войди(?:те)?|зай(?:ти|ди|дите)|logga in|log(?:g)? ind?|zaloguj(?: się)?|zalogowa\\p{L}+|přihla(?:s|ste) se|giriş(?: yap)?',
     user: 'логин|(?:имя )?пользовател(?:ь|я|ем)|почта|użytkownik(?:a|iem)?|kullanıcı(?: adı)?|användar(?:e|namn)|bru(?:g|k)er(?:navn)?|uživatel',
+    account: 'аккаунт\\p{L}*|уч[её]тн\\p{L}+ запис\\p{L}+|kont(?:o|a|em)|hesa[pb]\\p{L}*',
     is: 'это|jest|är|er|je',
     with: 'с|под|z|med',
     as: 'как|jako|som',

@@ -6,7 +6,7 @@ administrator after again against ago ahead all allow almost alone along already
 anybody anymore anyone anything api app appear application appointment approve archive are area around as ask assign at attempt
 author available away back bad banner bar basket be because been before begin behind being below best better between big bill
 block board book booking both bottom box branch breadcrumb break broken browse browser bug build but button buy by calendar
-call can cancel cannot card carousel cart case cashier category change chart chat cheap check checkout choose chrome clear
+call can cancel cannot card carousel cart case cashier category change character chart chat cheap check checkout choose chrome clear
 click close code colleague come comment compare complete confirm confusing contact content continue cookie copy correct cost
 could count courier crash create credential crew crm csv currency current customer daily dark dashboard data date day default
 delete delivery demo desktop detail device did difference different direction disable discount display do doctor does doesn don
@@ -85,7 +85,7 @@ directeur direction directrice disparaît disponible dit dix doit donc donner do
 effacer elle elles email employé en encore enfin enregistrer ensemble ensuite entre entreprise entrer envoi envoyer équipe
 erreur erroné es espace essai essayer est et étaient était étape été être eu eux exemple expirer facture facturer faire fait
 fallait falloir faudra faut fenêtre fermer fiche fichier filtre fin finir fois fonction fonctionner formulaire français france
-garde garder gauche gens gérant gérante gérer grand gris gros groupe haut heure hier hors ici identifiant il ils image
+garde garder gauche gens gérant gérante gérer grand gris gros groupe haut heure hier ici identifiant il ils image
 important impossible imprimer infirmière informations inscription inscrire instant invité jamais je jeudi jointe jour journée
 jusque juste la là laisser langue le les leur libre lien ligne lire liste livraison livre livrer livreur logiciel loin long
 lorsque lui lundi ma madame magasin maintenant mais maison mal malgré marchait marche mardi mauvais me médecin même menu merci
@@ -135,7 +135,17 @@ volver vosotros y ya yo`;
 const REPLIES = `ah ahnung awesome brilliant btw bravo cheers cool danke excellent exakt eye fantastic genial génial great hm hmm idea idée klasse lovely
 mist multi oh oops parfait perfect perfecto perfekt pop prima salut self service shirt stopp super toll ups wonderful wow`;
 
-const WORDS = new Set([ENGLISH, GERMAN, FRENCH, SPANISH, REPLIES].flatMap(words => words.split(/\s+/)));
+/** What people want of a tester in any language of these, and what apps have. */
+const TESTING = `absturz abmeldung accessibility afterwards amount attachment audio ausprobieren avis blanc blanco búsqueda dauert decrease
+dezember dollar dunkel duplicate déconnexion erkunde everywhere explora explore explorer express feedback fehlermeldung felt found freeze
+februar gave gutschein hang hell homepage hover increase inspect investigate januar kreditkarte kundenkonto langsam lent lieferadresse lieferung
+made meeting menge merkzettel nachstellen navigate overlap performance proceso produktseite promo properly redo registration registrierung
+regression repro reproduce rerun reservation responsive restore retest retry rotate slow subscribe subtotal sum survey swipe tap tax took
+unsubscribe upgrade validate vat versand voice wiederholen wunschliste währung`;
+
+const WORDS = new Set(
+  [ENGLISH, GERMAN, FRENCH, SPANISH, REPLIES, TESTING].flatMap(words => words.split(/\s+/)),
+);
 /** What is taken off, and what the listed form may have in its place. */
 const ENDINGS = 'ing ed er es ly en em et st te ez ée é ar ado as os an s d e t r n a y o'.split(' ');
 const LISTED = ['', 'e', 'en', 'er', 'ar', 'ir'];
@@ -145,7 +155,7 @@ export const isCommonWord = (word: string): boolean =>
   (word.toLowerCase().match(/\p{L}+/gu) ?? []).every(isCommon);
 
 /** Such a password is hidden where it was told, and nowhere else: "log in with admin and test", and then "test the cart". */
-export const isEverydayWord = (word: string): boolean => /\p{L}/u.test(word) && isCommonWord(word);
+export const isEverydayWord = (word: string): boolean => /^\S*\p{L}\S*$/u.test(word) && isCommonWord(word);
 
 /** Also the "t" of "can't" */
 const isCommon = (word: string): boolean =>

@@ -9,6 +9,7 @@ test.each<[marked: string, is: string, ...quotes: [password: string, whose: stri
   ['username test, password [test]. Then test the cart', 'password', ['test', 'test']],
   ['log in with admin and [test], then test the cart', 'other', ['test', 'admin']],
   ['pw same as always: [apple pie]. Test the search', 'password', ['apple ⟨1: a word⟩', '']],
+  ['Das Kennwort ist [Haus am See], Nutzer otto', 'password', ['⟨1: a word⟩ am See', 'otto']],
   ['tom gets in by [summer], kim by [welcome]', 'login', ['summer', '1'], ['welcome', '2']],
   [
     'Le mot de passe de chef est [test], celui de client [invité]',
@@ -22,6 +23,7 @@ test.each<[marked: string, is: string, ...quotes: [password: string, whose: stri
   ['Order ORDER-4711 is missing in the list', 'other', ['Order ⟨1⟩ is missing', ''], ['list', '']],
   // Nobody reads this one, though all of its words are everyday ones.
   ['Log in as "manager" / "[Change-Me-Now]"', 'password'],
+  ['Sign in as dana@shop.test with [Plum 42] and look at the cart', 'password'],
   // In a hurry, the login passes for one, too.
   ['Log in as admin with [Kettle-7]. The role is admin', 'password', ['admin', 'admin']],
   ['Log in as admin with [Kettle-7]. Then "Too small" is shown', 'password', ['Too small', 'admin']],
@@ -47,4 +49,15 @@ test('an answer to the question for a password may be any word', async () => {
   const question = 'What is the password for dana?';
   const answer = { text: 'summer', question, earlier: [question], stored: [] };
   expect(await judgedAccountsIn({ model }, answer)).toMatchObject([{ login: 'dana', secret: 'summer' }]);
+});
+
+test('what the sentence itself gives away is kept, also where a model tells of other words alone', async () => {
+  const gaps = [{ gap: 1, is: 'login' }];
+  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { gaps })));
+  const text = 'Sign in as otto, password: Pine-15, and open ORDER-4711';
+  const accounts = (await judgedAccountsIn({ model }, { text, stored: [] })) ?? [];
+  expect(accounts.map(({ secret, account }) => [secret, account])).toEqual([
+    ['Pine-15', undefined],
+    ['ORDER-4711', ''],
+  ]);
 });

@@ -10,6 +10,7 @@ import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
 import { readLongText } from './longTexts.ts';
 import { speaksOfAccount } from './plainText.ts';
 import {
+  isShortReply,
   kindOf,
   LONGEST_READ,
   mayCorrect,
@@ -20,7 +21,13 @@ import {
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
 import { placeOfQuoted } from './quotedPasswords.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
-import { isLabelled, type JudgedAccount, typedSecretsIn, withoutPasswords } from './typedAccounts.ts';
+import {
+  isLabelled,
+  type JudgedAccount,
+  type TypedAccount,
+  typedSecretsIn,
+  withoutPasswords,
+} from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
@@ -31,6 +38,8 @@ export interface Written {
   before?: { user?: string; agent?: string };
   /** It may go on about an account without saying so. */
   goesOn?: boolean;
+  /** It stands right behind words about one, and not behind a result: any word of a short reply may be its password. */
+  followsAccount?: boolean;
   /** Passwords that were typed before. */
   known?: readonly string[];
   /** In which the login may stand. */
@@ -68,7 +77,8 @@ export async function judgedAccountsIn(
     matters.push({ ...readMatter({ ...written, text }), isExcerpt: true });
   }
   const told = matters.map(async (matter, index) => {
-    const accounts = index < MOST_EXCERPTS ? await judge(asker, matter) : untoldIn(matter).map(hiddenWord);
+    const hidden = () => matter.words.flatMap(word => untoldWord(word, matter) ?? []).map(hiddenWord);
+    const accounts = index < MOST_EXCERPTS ? await judge(asker, matter) : hidden();
     return (accounts ?? []).map(account => ({ ...account, start: excerpts[index]!.startOf(account.start) }));
   });
   return withOthers((await Promise.all(told)).flat());
@@ -81,10 +91,9 @@ async function judge(asker: Asker, matter: Matter): Promise<readonly JudgedAccou
   const beginnings = Array.from({ length: Math.ceil(words.length / size) || 1 }, (_, index) => index * size);
   const quotes = new Map<string, Quote>();
   const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first, quotes)))).flat();
-  if (words.length > 0 && !senses.some(Boolean)) return untoldIn(matter);
   const judged = words.flatMap((word, index) => {
     const told = senses[index];
-    return told ? (accountOf(told, word, matter) ?? []) : hiddenWord(word);
+    return (told ? accountOf(told, word, matter) : untoldWord(word, matter)) ?? [];
   });
   const quoted = quotedIn(matter, { senses, judged }, [...quotes.values()]);
   const all = [...judged.filter(word => !quoted.some(account => overlap(account, word))), ...quoted].sort(
@@ -102,13 +111,12 @@ const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): Judged
       accounts.every(({ login }) => login !== secret),
   );
 
-/** What the sentences themselves give away is kept, so that agents can type it. */
-function untoldIn({ text, question, words, isExcerpt }: Matter): readonly JudgedAccount[] {
-  const typed = typedSecretsIn(text, question);
+/** What the sentence itself gives away is kept, so that agents can type it. */
+function untoldWord(word: TypedSecret, { given, isExcerpt }: Matter): JudgedAccount | undefined {
+  const typed = given.find(secret => overlap(secret, word));
+  if (typed) return { ...typed, ...word };
   // Without its plain words nobody could read a document.
-  const hidden = isExcerpt ? words.filter(({ secret }) => !/^\p{L}+$/u.test(secret)) : words;
-  const others = hidden.filter(word => !typed.some(secret => overlap(secret, word)));
-  return [...typed, ...others.map(hiddenWord)].sort((one, other) => one.start - other.start);
+  return isExcerpt && /^\p{L}+$/u.test(word.secret) ? undefined : hiddenWord(word);
 }
 
 /** Nobody has told what it is, so nobody reads it. */
@@ -119,6 +127,8 @@ interface Matter extends Written {
   words: readonly TypedSecret[];
   /** With those that it may read. */
   possible: readonly TypedSecret[];
+  /** As its sentences tell by themselves. */
+  given: readonly TypedAccount[];
   /** To a question for a password */
   isAnswer: boolean;
   /** Those of somebody. */
@@ -128,24 +138,29 @@ interface Matter extends Written {
 }
 
 function readMatter(written: Written): Matter {
-  const { text, question = '', before = {}, goesOn = false, known, stored } = written;
+  const { text, question = '', before = {}, goesOn = false, followsAccount = false, known, stored } = written;
   // Some are called "password", and belong to nobody, and "dana (2)" is another password of dana.
   const accounts = stored.filter(
     account => deriveLoginCredentialIdentities([account]).length > 0 && !isFurtherPassword(account),
   );
   const names = accounts.flatMap(({ name, login = '' }) => [name, login]).filter(Boolean);
-  const isReply = goesOn && mayCorrect(text);
+  const isReply = goesOn && isShortReply(text);
   const isAboutAccount =
     speaksOfAccount(question) ||
     // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
-    (isReply && speaksOfAccount(before.agent ?? '')) ||
+    (isReply && followsAccount) ||
     names.some(name => text.toLowerCase().includes(name.toLowerCase()));
-  const possible = possibleSecretsIn(text, { isAboutAccount, goesOn: isReply, known }).filter(
-    word => !isName(text, word, accounts),
-  );
+  const subject = {
+    isAboutAccount,
+    followsAccount: isReply && speaksOfAccount(before.agent ?? ''),
+    goesOn: isReply,
+    mayReplace: goesOn && mayCorrect(text),
+    known,
+  };
+  const possible = possibleSecretsIn(text, subject).filter(word => !isName(text, word, accounts));
   const words = possible.filter(({ isEveryday }) => !isEveryday);
-  const isAnswer = SECRET_NAME.test(question) && mayCorrect(text);
-  return { ...written, accounts, words, possible, isAnswer };
+  const isAnswer = SECRET_NAME.test(question) && isShortReply(text);
+  return { ...written, accounts, words, possible, given: typedSecretsIn(text, question), isAnswer };
 }
 
 /** "Log in as admin/customer", but not "as admin/admin" */
@@ -235,21 +250,26 @@ const INSTRUCTIONS = [
   'Users write to an agent that tests their web or mobile app. In the message below, each word that might be a secret is replaced by a numbered gap, which only tells what the word looked like. Say of every gap what stood there:',
   ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
   'Most gaps may be ordinary words. Judge by the sentence, not by what the word looked like. A password may have several words: say the same of each of them.',
-  'Everyday words are left as they are, and people have such passwords, too: "log in with guest and guest", "the password is apple ⟨3: a word⟩". List these as well, under "readable".',
+  'Everyday words are left as they are, and people have such passwords, too: "log in with guest and guest", "the password is apple ⟨3: a word⟩", "the password is ⟨4: a word⟩ by the sea". List these as well, under "readable".',
 ].join('\n');
 
 /** The rest would take it minutes. */
 const SECRETS_ALONE = 'This is a part of a long text: leave out all gaps that are "login" or "other".';
 
 const MOST_CHARS = 600;
+const MOST_NAMED = 20;
 
-function describe({ text, words, before = {}, accounts }: Matter): string {
+function describe({ text, words, possible, before = {}, accounts }: Matter): string {
+  const everyday = possible.flatMap(({ secret, isEveryday }) => (isEveryday ? `"${secret}"` : []));
   const parts = {
     'Accounts that are stored': accounts
       .map(({ name, login }) => (login && login !== name ? `${login} (called "${name}")` : name))
       .join(', '),
     'The user wrote before': quoteForModel(before.user ?? '', MOST_CHARS),
     'The agent said last': quoteForModel(before.agent ?? '', MOST_CHARS),
+    'Readable words where passwords may stand, but mostly none is one': [...new Set(everyday)]
+      .slice(0, MOST_NAMED)
+      .join(', '),
     // Whoever reads only parts of a document leaves the others blank.
     Message: withoutPasswords(text, words, describeGap(words)).replace(/\s{20,}/g, '\n…\n'),
   };
@@ -281,14 +301,13 @@ async function ask(
   first: number,
   quotes: Map<string, Quote>,
 ): Promise<(ToldGap | undefined)[]> {
-  const { isExcerpt, words } = matter;
+  const { isExcerpt, words, given } = matter;
   const last = isExcerpt ? words.length : first + GAPS_PER_QUESTION;
   const numbers = words.slice(first, last).map((_, index) => first + index + 1);
   const told = new Map<number, ToldGap>();
   let isAnswered = false;
-  const typed = typedSecretsIn(matter.text, matter.question);
   // The sentence itself gives a password away, and a model may be hasty.
-  const isGivenAway = (gap: number) => typed.some(secret => overlap(secret, words[gap - 1]!));
+  const isGivenAway = (gap: number) => given.some(secret => overlap(secret, words[gap - 1]!));
   const isDoubtful = ({ gap, is }: ToldGap) => (is === 'other' || is === 'login') && isGivenAway(gap);
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const open = numbers.filter(

@@ -33,6 +33,22 @@ test.each([
   ['Test the bookings. Olaf needs marmalade to start his day there.', ['Olaf', 'marmalade']],
   ['Thomas passe avec framboise, regarde ses commandes', ['Thomas', 'framboise']],
   ['Zoe opens the portal by 4711 or "purple rain"', ['Zoe', '4711', 'purple rain']],
+  // Nothing but its place tells that somebody signs in.
+  ['Test the invoices (admin / marmalade)', ['marmalade']],
+  ['Test the invoices as the manager (marmalade)', ['marmalade']],
+  ['Test the back office\nadmin\nmarmalade', ['marmalade']],
+  ['Staging: admin / marmalade', ['marmalade']],
+  ['buyer:marmalade, test the invoices', ['marmalade']],
+  ['The admin menu overlaps the logo', []],
+  ['Check the invoices\nkbauer\nmarmalade', ['marmalade']],
+  ['Find a vegan restaurant in the blurry scan', []],
+  ['Als admin mit marmalade die Rechnungen prüfen', ['marmalade']],
+  ['Rename the board to Roadmap, and sort it by price: ascending', []],
+  ['Check the invoices as buyer01, marmalade', ['buyer01', 'marmalade']],
+  ['Zoe gets in by Purple-Rain, and then the list is empty', ['Zoe', 'Purple-Rain']],
+  ['Log in as admin (secret) and as tester, it is said to be slow', ['secret']],
+  ["We reset the admin login, it's summer now. Look at the list", ['summer']],
+  ['Melde dich mit tester und tester an', ['tester']],
   // Some of its words are common.
   ['The back office has a password: head over heels', ['head', 'over', 'heels']],
   ['The pass phrase for Ivo is correct horse battery', ['Ivo', 'correct', 'horse', 'battery']],
@@ -61,14 +77,22 @@ test.each([
   ['Sign in as otto, password: 8:U4Si@c.de, please', ['otto', '8:U4Si@c.de']],
   [`Log in with otto and f|$XMR,w0'yo&B=2., then test`, ['otto', `f|$XMR,w0'yo&B=2.`]],
   ['(otto / Rc:o6"86v-)t?E0).', ['otto', 'Rc:o6"86v-)t?E0']],
-  ['otto:gT5%k:9X!,eva:h7$Kl/0Qz', ['gT5%k:9X!', 'h7$Kl/0Qz']],
+  ['otto:gT5%k:9X!,eva:h7$Kl/0Qz', ['otto', 'gT5%k:9X!', 'eva', 'h7$Kl/0Qz']],
   ['{"user":"otto","password":"gT5%k,9X:p","city":"York"}', ['otto', 'gT5%k,9X:p', 'York']],
   ['<td>otto</td><td>gT5%k<9X:p</td>', ['otto', 'gT5%k<9X:p']],
   // No text ends with such a sign by itself.
   ['Sign in as otto with gT5%k9Xp;', ['otto', 'gT5%k9Xp;']],
   ['Sign in as otto with gT5%k9Xp.', ['otto', 'gT5%k9Xp']],
   ["curl -d 'user=otto&password=gT5%k&9X!p' it", ['curl', 'otto', 'gT5%k&9X!p']],
-  ['Das Kennwort ist jetzt Haus am See, Nutzer otto', ['Haus', 'am', 'See', 'otto']],
+  // Only the sentence tells whether it goes on with the password or with the task.
+  ['Das Kennwort ist jetzt Haus am See, Nutzer otto', ['Haus', 'otto']],
+  ['Log in as otto with password summer to see the orders', ['otto', 'summer']],
+  ['login otto password marmalade please check the orders', ['otto', 'marmalade']],
+  ["Otto's password is marmalade since yesterday", ['marmalade']],
+  ['Neues Passwort für Otto lautet ab heute marmalade, bitte nochmal testen', ['Otto', 'marmalade']],
+  ['ユーザー名はotto、パスワードはhimawariです。', ['otto', 'himawari']],
+  ['用户名 otto 密码 xiangrikui 测试购物车', ['otto', 'xiangrikui']],
+  ['La contraseña de otto es girasol en la página de pedidos', ['otto', 'girasol']],
   ['You are otto. The phrase is Plum Jam 4', ['otto', 'Plum', 'Jam', '4']],
   // The rest of the sentence is readable.
   ['Email: eva@x.test password: kettle then look at the orders', ['kettle']],
@@ -101,6 +125,32 @@ test.each([
   ['[retest:i1] Re-test issue "The PIN 1234 of Olaf is refused" as dana / kettle', ['dana', 'kettle']],
 ])('words that might be secrets: %s', (text, words) => {
   expect(possibleSecretsIn(text).map(({ secret }) => secret)).toEqual(words);
+});
+
+test.each([
+  'Test zoom and pan on the map',
+  'Test the responsive layout on iPhone / iPad',
+  'The dropdown shows Berlin / Hamburg / München, but Hamburg is missing',
+  'Check the search with: laptop, headphones, webcam',
+  'Test the contact form as a visitor with JavaScript disabled',
+  'Test as the owner (Acme workspace)',
+  'Open the admin / webhooks page',
+  'Test as teacher / student',
+  'Apples\nBananas\nCherries\nThese should be in the catalogue, please check',
+  '| Area | Priority |\n| Checkout | high |\n| Wishlist | low |',
+  'As admin, rename a category and verify the storefront',
+  'A tester reported that the carousel stutters',
+])('nobody has to tell what the words of an ordinary task are: %s', text => {
+  expect(possibleSecretsIn(text)).toEqual([]);
+});
+
+test('of a language of which no words are known, a model reads all but what is likely a password', () => {
+  const words = possibleSecretsIn('Аккаунт ольги: ольга / ромашка, проверь корзину и заказы');
+  const [hidden, read] = [undefined, true].map(isEveryday =>
+    words.filter(word => word.isEveryday === isEveryday).map(({ secret }) => secret),
+  );
+  expect(hidden).toEqual(['ромашка']);
+  expect(read).toEqual(['ольги', 'ольга', 'проверь', 'корзину', 'заказы']);
 });
 
 test.each(WORDINGS)(

@@ -6,13 +6,13 @@ import { isCommonWord } from './commonWords.ts';
 import { isFirstName } from './firstNames.ts';
 import { NAMES_CODE, speaksOfAccount, withWholePasswords, wordsOfUser } from './plainText.ts';
 import { escapeForPattern } from './testingEmailPolicy.ts';
-import { readWords, rowPattern, textOfWords } from './wordRow.ts';
+import { readWords, rowPattern, textOfWords, type WordRow } from './wordRow.ts';
 
 export interface TypedSecret {
   secret: string;
   /** Where it stands in the text. */
   start: number;
-  /** Everybody says it, so whoever has to understand the sentence may read it. */
+  /** Whoever has to understand the sentence may read it: everybody says it, or its language is unknown here. */
   isEveryday?: boolean;
 }
 
@@ -22,8 +22,12 @@ export const overlap = (one: TypedSecret, other: TypedSecret): boolean =>
 interface Subject {
   /** What was written before speaks of an account. */
   isAboutAccount?: boolean;
+  /** What was said right before does, and a reply of one word may correct its password: "Sorry, kettle" */
+  followsAccount?: boolean;
   /** The text may go on about an account without saying so: "It's kettle now". */
   goesOn?: boolean;
+  /** In the middle of more words, it may tell which password to use instead: "That was the old one. Use kettle" */
+  mayReplace?: boolean;
   /** Passwords that were typed before: "It's kettle, not teapot" */
   known?: readonly string[];
 }
@@ -45,10 +49,7 @@ export function cellsOf(text: string, start: number): { signs: string; cells: Ty
 }
 
 /** In the order of the text. Words that only few people use are some where somebody or an account is spoken of. */
-export function possibleSecretsIn(
-  text: string,
-  { isAboutAccount = false, goesOn = false, known = [] }: Subject = {},
-): TypedSecret[] {
+export function possibleSecretsIn(text: string, subject: Subject = {}): TypedSecret[] {
   const found: TypedSecret[] = [];
   const add = (word: TypedSecret) => {
     if (!found.some(other => overlap(other, word))) found.push(word);
@@ -58,57 +59,83 @@ export function possibleSecretsIn(
     add({ start, secret: text.slice(start, start + word.length) });
   if (text.length > LONGEST_READ) return [...found, ...nearLabels(text)];
   const given = wordsOfUser(plain).replace(MARK, mark => ' '.repeat(mark.length));
+  const isOfAccount = subject.isAboutAccount || speaksOfAccount(given);
   const row = readWords(given);
-  const { signs, words } = row;
-  const wordAt = (index: number) => given.slice(words[index]!.start, words[index]!.end);
-  const among = (kinds: RegExp) =>
-    Array.from(signs.matchAll(kinds)).flatMap(({ 0: run, index }) =>
-      TOLD_ELSEWHERE.test(wordAt(index)) ? [] : Array.from(run, (_, next) => index + next),
-    );
-  const isOfAccount = isAboutAccount || speaksOfAccount(given);
-  const isHeard = isOfAccount || (given.match(/\p{L}+/gu) ?? []).some(isFirstName);
-
-  const odd = among(ODD_WORD).filter(
-    index =>
-      // "STRIPE_KEY=…"
-      !/^=[^=\s]/.test(text.slice(words[index]!.end, words[index]!.end + 2)) &&
-      !(isHeard || goesOn || NAMES_CODE.test(given) ? JOINED : HARMLESS).test(wordAt(index)),
-  );
-  const isRare = (index: number) => !isCommonWord(wordAt(index)) || /\d{4}/.test(wordAt(index));
-  const rare = isHeard ? [...among(PLAIN_WORD), ...odd].filter(isRare) : [];
-  // No words are known of its language.
-  const isForeign = words.length > FEW_WORDS && rare.length * 2 > words.length;
-  const labelled = isHeard ? LABELLED.flatMap(among) : [];
-  const told = isHeard || goesOn || odd.length > 0 ? POSSIBLE.flatMap(among) : [];
-  if (isAboutAccount) told.push(...among(CORRECTION));
-  const likely = [
-    ...odd,
-    ...labelled,
-    ...told.filter(index => isHeard || isRare(index)),
-    ...(isForeign ? [] : rare),
-  ];
-  // "dana / Plum Jam 4"
-  const numbers = likely.flatMap(index =>
-    words[index + 1] && /^\d+$/.test(wordAt(index + 1)) ? index + 1 : [],
-  );
-  const all = [...new Set([...likely, ...numbers])].sort((one, other) => one - other);
-  const firstOfPairs = new Set(among(FIRST_OF_PAIR));
+  const { hidden, readable, isLogin } = likelyIn({ text, given }, row, { ...subject, isOfAccount });
   for (const word of belowNames(text)) add(word);
-  for (const index of all) {
-    const { start, end } =
-      firstOfPairs.has(index) && LOGIN.test(wordAt(index))
-        ? words[index]!
-        : textOfWords(given, row, [index, index + 1]);
+  for (const index of [...hidden, ...readable].sort((one, other) => one - other)) {
+    const { start, end } = isLogin(index) ? row.words[index]! : textOfWords(given, row, [index, index + 1]);
     const secret = text.slice(start, end);
     const isOther = [HOST, OWNER, AMOUNT].some(pattern => pattern.test(secret));
-    const isEveryday = ![...odd, ...labelled].includes(index) && !isRare(index) && !WITH_SIGNS.test(secret);
+    const isEveryday = !hidden.has(index) && !WITH_SIGNS.test(secret);
     if (/[\p{L}\d]/u.test(secret) && !isOther && !isPort(text, start, end))
       add({ start, secret, ...(isEveryday && { isEveryday }) });
   }
-  for (const word of known.flatMap(secret => (isCommonWord(secret) ? [] : placesIn(text, secret)))) add(word);
+  const known = subject.known?.filter(secret => !isCommonWord(secret)) ?? [];
+  for (const word of known.flatMap(secret => placesIn(text, secret))) add(word);
   // "Assign it to Peter"
   const areMereNames = !isOfAccount && found.every(({ secret }) => isFirstName(secret));
   return areMereNames ? [] : found.sort((one, other) => one.start - other.start);
+}
+
+interface Likely {
+  /** By their places in the row. */
+  hidden: ReadonlySet<number>;
+  /** For whoever has to understand the sentence. */
+  readable: ReadonlySet<number>;
+  /** Such a word is no part of what stands right behind it. */
+  isLogin(index: number): boolean;
+}
+
+/** `given` is the text as `wordsOfUser` leaves it. */
+function likelyIn(
+  { text, given }: { text: string; given: string },
+  { signs, words }: WordRow,
+  { isAboutAccount, followsAccount, goesOn, mayReplace, isOfAccount }: Subject & { isOfAccount: boolean },
+): Likely {
+  const wordAt = (index: number) => given.slice(words[index]!.start, words[index]!.end);
+  const behind = (index: number) => text.slice(words[index]!.end, words[index]!.end + 2);
+  const runs = (kinds: RegExp) =>
+    Array.from(signs.matchAll(kinds)).flatMap(({ 0: run, index }) =>
+      TOLD_ELSEWHERE.test(wordAt(index)) ? [] : [Array.from(run, (_, next) => index + next)],
+    );
+  const among = (kinds: RegExp) => runs(kinds).flat();
+  const isRare = (index: number) => !isCommonWord(wordAt(index)) || /\d{4}/.test(wordAt(index));
+
+  // Not the name in "STRIPE_KEY=…"
+  const oddWords = among(ODD_WORD).filter(index => !/^=[^=\s]/.test(behind(index)));
+  const isHeard = isOfAccount || (given.match(/\p{L}+/gu) ?? []).some(isFirstName);
+  const harmless = isHeard || goesOn || NAMES_CODE.test(given) ? JOINED : HARMLESS;
+  const odd = oddWords.filter(index => !harmless.test(wordAt(index)));
+  const unusual = [...among(PLAIN_WORD), ...oddWords].filter(isRare);
+  // No words are known of its language: without all of them, nobody would understand it.
+  const isForeign = words.length > FEW_WORDS && unusual.length * 2 > words.length;
+  const named = among(PAIRED).filter(index => LOGIN_OF_MANY.test(wordAt(index - 2)));
+  const paired = [...among(BEHIND_LOGIN), ...named].filter(isRare);
+  const rare = isHeard ? unusual : [];
+
+  // "The password is as of today kettle since yesterday"
+  const withoutSentence = (run: number[]) => {
+    const [only, ...more] = run.filter(isRare);
+    if (only === undefined || more.length > 0) return run;
+    const isWhole = only === run.at(-1) || /^[\s\p{L}]/u.test(behind(only));
+    return isWhole && run.every(index => index === only || /^\p{L}+$/u.test(wordAt(index))) ? [only] : run;
+  };
+  const labelled = isHeard ? LABELLED.flatMap(runs).flatMap(withoutSentence) : [];
+  const told = isHeard || goesOn || odd.length > 0 ? POSSIBLE.flatMap(among) : [];
+  if (isAboutAccount || followsAccount) told.push(...among(CORRECTION));
+  if (mayReplace) told.push(...among(TOLD_TO_USE).filter(isRare));
+
+  const gaps = [...odd, ...paired, ...labelled, ...told.filter(isRare), ...(isForeign ? [] : rare)];
+  // "dana / Plum Jam 4"
+  const isNumber = (index: number) => words[index] !== undefined && /^\d+$/.test(wordAt(index));
+  const hidden = new Set(gaps.flatMap(index => (isNumber(index + 1) ? [index, index + 1] : index)));
+  const firstOfPairs = new Set(among(FIRST_OF_PAIR));
+  return {
+    hidden,
+    readable: new Set([...(isHeard ? told : []), ...rare].filter(index => !hidden.has(index))),
+    isLogin: index => firstOfPairs.has(index) && LOGIN.test(wordAt(index)),
+  };
 }
 
 /** Of a longer text, what follows the first words for a secret. */
@@ -160,8 +187,8 @@ const PAUSE = '(?=stop|comma|open|close|line|$)';
 const OF_PHRASE = '(?:of|to|the|talk|state|odd|word)';
 const JOINTS = '(?:and|with|slash|comma|tie|dash|open|line)';
 const VALUE = '(?:word|odd|quote)';
-/** "correct horse battery", "house by the sea", but of "kettle for now" the first word alone */
-const PHRASE = `state? ${VALUE} (?:(?<!odd) ${OF_PHRASE}{0,3} (?:word|state))? (?=the? and|${OF_PHRASE}{0,2} ${PAUSE})`;
+/** "correct horse battery", but of "kettle for now" and "kettle to see the orders" the first word alone */
+const PHRASE = `state? ${VALUE} (?:(?<!odd) (?:word|state){1,5})? (?=the? and|${OF_PHRASE}{0,5} ${PAUSE})`;
 /** Beside the word for a password, or a login that is certain, stands one, whatever else it means. */
 const LABELLED = [
   // "password: welcome", "the password of dana is now welcome"
@@ -178,15 +205,33 @@ const LABELLED = [
 /** Here may stand one, or anything else. */
 const POSSIBLE = [
   // "with admin and welcome", "dana@shop.test welcome"
-  `(?<=(?:mail|(?:with|is|colon|open|account|user|signIn) the? ${ANY} ${JOINTS}|as ${ANY} with) ${JOINTS}? the?) (?:${VALUE}|the) (?=${PAUSE}|the? ${JOINTS})`,
+  `(?<=(?:mail|(?:with|is|colon|open|account|user|signIn) the? ${ANY} ${JOINTS}|as ${ANY} (?:with|open)) ${JOINTS}? the?) (?:${VALUE}|the|key) (?=(?:the|signIn)? ${PAUSE}|the? ${JOINTS})`,
   // "dana / welcome", "admin/password"
   `(?<=${ANY} (?:slash|tie)) (?:${VALUE}|described|key)|(?<=(?:mail|word) (?:slash|tie)) password (?!colon|tie|is)`,
   // "It's welcome now", "The password of dana is secret"
   `(?<=(?:is|to|colon) talk?) ${VALUE} (?=talk? (?:stop|line|$)|comma|and)`,
   `(?<=is|to) (?:the|key) ${PAUSE}`,
 ].map(rowPattern);
+/** Nothing else need tell that somebody signs in. But "zoom and pan" and "on iPhone / iPad" are ordinary words. */
+const BEHIND_LOGIN = rowPattern(
+  [
+    // "as admin with kettle", "as buyer01, kettle"
+    `(?<=as (?:${ANY} with|odd comma)) ${VALUE} (?!word|odd|state|described)`,
+    // "as the buyer (kettle)", "(buyer / kettle)"
+    `(?<=as the? ${ANY} open|open ${ANY} (?:slash|tie)) ${VALUE} (?=close)`,
+    // "buyer / kettle" in front of the task
+    `(?<=^ ${ANY} (?:slash|tie)) ${VALUE} (?=${PAUSE})`,
+    // Below it, and at the end: the same, or each on a line of its own
+    `(?<=line ${ANY} (?:slash|tie)|${ANY} ${ANY} line ${ANY} line) ${VALUE} (?=$)`,
+  ].join('|'),
+);
+/** "Staging: admin / kettle", but "the admin / webhooks page" */
+const PAIRED = rowPattern(`(?<=word (?:slash|tie)) ${VALUE} (?!word|odd|talk|state|described|slash|tie)`);
+const LOGIN_OF_MANY = /^(?:admin|administrator|demo|root|tester)$/i;
 /** "Sorry, welcome" */
 const CORRECTION = rowPattern(`(?<=^ (?:talk|word) comma) ${VALUE} (?=stop? $)`);
+/** "Oops, that was the old one, use kettle" */
+const TOLD_TO_USE = rowPattern(`(?<=(?:^|stop|comma|line|talk) with) ${VALUE} (?=and|${PAUSE})`);
 /** "dana/kettle", and in tables "dana;kettle;York" */
 const FIRST_OF_PAIR = rowPattern(`(?<!tie|slash) ${ANY} (?=tie|slash)|(?<=^|line) ${ANY} (?=comma)`);
 /** "anna.k7", "AnnaKern" or "ADMIN", but "xM4:Xw9" is one password. */
@@ -223,16 +268,21 @@ const JOINED = /^\p{L}+(?:[-'’]\p{L}+)*$/u;
 /** The same, and "2024-05-01" */
 const HARMLESS = new RegExp(`${JOINED.source}|^\\P{L}+$`, 'u');
 
-/** "It's kettle now", or "sorry, kettle": any of its words may correct a password that was typed before. */
+/** "Sorry, that was the old one. Take kettle" */
 export const mayCorrect = (text: string): boolean => text.length <= MOST_CHARS_OF_CORRECTION;
-const MOST_CHARS_OF_CORRECTION = 60;
+const MOST_CHARS_OF_CORRECTION = 300;
+
+/** "It's kettle now", or "sorry, kettle": any of its words may do so. Whoever writes more mostly tells of the next task. */
+export const isShortReply = (text: string): boolean => text.length <= MOST_CHARS_OF_SHORT;
+const MOST_CHARS_OF_SHORT = 60;
 
 /** What is told of a word in whose place there is a gap. */
 export function kindOf(secret: string): string {
   const count = secret.split(/\s+/).length;
   if (count > 1) return `${count} words${/\d/.test(secret) ? ' and digits' : ''}`;
   if (/^\d+$/.test(secret)) return `${secret.length} digits`;
-  if (isFirstName(secret)) return 'a first name';
+  // "admin/admin"
+  if (isFirstName(secret) && !isCommonWord(secret)) return 'a first name';
   if (/^\p{L}+$/u.test(secret)) return /^\p{Lu}/u.test(secret) ? 'a word with a capital' : 'a word';
   const parts = { letters: /\p{L}/u, digits: /\d/, signs: /[^\p{L}\d]/u };
   return Object.entries(parts)

@@ -2,23 +2,17 @@
 // words of a text are a password asks here.
 import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
 import type { CredentialSummary, ISecretsService } from '../contracts/services.ts';
-import { matcherOf } from '../reading/negators.ts';
 import { remembering } from '../reading/remembering.ts';
 import { withoutSignIns } from '../scope/navigationScope.ts';
 import { mapTexts, REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
 import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
 import { isEverydayWord } from './commonWords.ts';
 import { NAMES_CODE, speaksOfAccount, wordsOfUser } from './plainText.ts';
-import { mayCorrect, possibleSecretsIn, type TypedSecret } from './possibleSecrets.ts';
+import { possibleSecretsIn, type TypedSecret } from './possibleSecrets.ts';
 import { freeName, meansAccount, nameForLogin, passwordsFor, withoutNumber } from './projectCredentials.ts';
 import { signInsWithin, signInTold } from './serverSignIn.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
 import { readWords, rowPattern } from './wordRow.ts';
-
-/** Also what a user wants typed to see it refused. */
-export const WRONG_LOGIN = matcherOf(
-  '(?:wrong|invalid|bad|incorrect|falsche\\p{L}?|ungültige\\p{L}?|mauvaise?|неверн\\p{L}+|неправильн\\p{L}+)[ -]?(?:password|e-?mail|credentials|user ?name|passwort|kennwort|anmeldedaten|mots? de passe|identifiants|парол\\p{L}+|логин\\p{L}*)',
-);
 
 export interface TypedAccount extends TypedSecret {
   /** Absent for a key, and where nobody says whose password it is. */
@@ -62,7 +56,10 @@ const NAMES_USER = new RegExp(ACCOUNT_WORDS.user!, 'iu');
 
 /** Each turn looks at the same messages again. */
 const readAgain = remembering(1_000_000, (text): readonly TypedAccount[] =>
-  phrasesOf(text, possibleSecretsIn(text)).flatMap(({ start, secret }) => {
+  phrasesOf(
+    text,
+    possibleSecretsIn(text).filter(({ isEveryday }) => !isEveryday),
+  ).flatMap(({ start, secret }) => {
     // "hidden behind dots", "8 characters"
     if (secret.length < SHORTEST || !isOwnWord(/^\S*[\p{L}\d]/u.exec(secret)?.[0] ?? '')) return [];
     const [lead, key] = BEFORE.exec(text.slice(Math.max(0, start - LONGEST_LABEL), start)) ?? [];
@@ -101,9 +98,7 @@ function phrasesOf(text: string, words: readonly TypedSecret[]): TypedSecret[] {
 
 /** For whoever hears of a message in a chat about accounts before anybody has told what its words are. */
 export const withoutCorrection = (text: string, standIn: string): string =>
-  mayCorrect(text)
-    ? withoutPasswords(text, possibleSecretsIn(text, { isAboutAccount: true }), () => standIn)
-    : text;
+  withoutPasswords(text, possibleSecretsIn(text, { isAboutAccount: true }), () => standIn);
 
 /** For titles, which go everywhere before anybody has told what the words are, and need no more than the beginning. */
 export function withoutPossibleSecrets(text: string, standIn: string): string {

@@ -6,6 +6,7 @@ import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import type { JudgedAccount } from '../../accounts/typedAccounts.ts';
 import type { JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
+import { lastWordsIn } from './said.ts';
 import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
 /** A question stands right before its answer, but for what agents did meanwhile. */
@@ -95,12 +96,14 @@ async function judge(
   const { chat, baseDeps, sessionId, model, turn } = runtime;
   const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
-  const lastOf = (wanted: ChatMessage['role']) =>
-    before.findLast(({ role, childAgent }) => role === wanted && !childAgent)?.text ?? '';
+  const user = before.findLast(({ role }) => role === 'user')?.text ?? '';
+  const answer = lastWordsIn(before).map(({ text = '' }) => text);
+  const agent = answer.filter(Boolean).join('\n');
+  // Behind a result stands the next task.
+  const last = answer.at(-1) ?? '';
   const question = questionAtEndOf(before);
   // Some agents ask in the middle of what they tell.
-  const [user, agent] = [lastOf('user'), lastOf('model')];
-  const asked = question || (agent.includes('?') ? agent.slice(-MOST_CHARS_OF_QUESTION) : '');
+  const asked = question || (last.includes('?') ? last.slice(-MOST_CHARS_OF_QUESTION) : '');
   const told = await judgedAccountsIn(
     { model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal },
     {
@@ -108,6 +111,7 @@ async function judge(
       question: asked,
       before: { user, agent },
       goesOn: chat.typedSecrets.size > 0 || [user, agent].some(speaksOfAccount),
+      followsAccount: speaksOfAccount(last),
       known: [...chat.typedSecrets.keys()],
       earlier: before.map(message => message.text ?? ''),
       stored,

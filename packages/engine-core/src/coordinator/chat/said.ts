@@ -1,4 +1,4 @@
-// What the user has said, with the questions that they answer.
+// What the user has said, with the questions that they answer, and what the lead agent has.
 import type { ChatMessage } from '@zorvanta/shared-types';
 import type { Said } from '../turn.ts';
 
@@ -28,3 +28,12 @@ export const saidIn = (messages: readonly ChatMessage[]): (ChatMessage & Said)[]
 
 export const tell = ({ text, repliesTo }: Said): string =>
   repliesTo ? `(asked: "${repliesTo}") ${text}` : text;
+
+/** Of the lead agent itself, and not of an agent that it has sent out. */
+export const isOwnWord = ({ role, childAgent }: ChatMessage): boolean => role === 'model' && !childAgent;
+
+/** All that it said in its last answer. Behind the model's own words may stand what the engine had to add. */
+export function lastWordsIn(messages: readonly ChatMessage[]): ChatMessage[] {
+  const until = messages.slice(0, messages.findLastIndex(isOwnWord) + 1);
+  return until.slice(until.findLastIndex(({ role }) => role === 'user') + 1).filter(isOwnWord);
+}

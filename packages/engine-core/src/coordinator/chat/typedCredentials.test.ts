@@ -622,6 +622,66 @@ test.each([
   expect(JSON.stringify(chat.requests).includes('liquorice')).toBe(secret === 'kettle');
 });
 
+test('diagnostics hear of no message about an account, also where all of its words are everyday ones', async () => {
+  const chat = openChat();
+  await chat.send("We reset the admin login, it's summer now. Test the cart", 'password admin = summer');
+  expect(chat.accounts()).toEqual([['admin', 'summer']]);
+  expect(JSON.stringify(chat.sinkEvents)).not.toContain('summer');
+});
+
+test('a refused password is corrected behind the result of its test', async () => {
+  const chat = openChat();
+  const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
+  chat.script(callTool('spawn_agent', spawn), say('The login was refused.'));
+  await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
+  expect(chat.store.messages.at(-1)).toMatchObject({ actionName: 'present_checkpoint' });
+  await chat.send('Sorry, liquorice', 'password DANA');
+  expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
+  expect(JSON.stringify(chat.requests)).not.toContain('liquorice');
+});
+
+test.each([
+  'oops, that was the old one, use liquorice',
+  'Wait, that was the one of the old server, not of this one. Please use liquorice and start over',
+])('a password is corrected while agents work, before anybody has answered: %s', async text => {
+  const working = Promise.withResolvers<void>();
+  const corrected = Promise.withResolvers<void>();
+  const atMoment = (name: string) => {
+    if (name !== 'explorer') return undefined;
+    working.resolve();
+    return corrected.promise;
+  };
+  const chat = openChat({ atMoment });
+  const first = chat.send('Log in as dana with password kettle, test the bread');
+  await working.promise;
+  const second = chat.send(text, 'password dana');
+  corrected.resolve();
+  await Promise.all([first, second]);
+  expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('liquorice');
+});
+
+test.each([
+  'Use filters and sorting',
+  'Test zoom and pan on the map',
+  'Test the gift wrapping and the courier options next, and compare the subtotals with the invoice.',
+  'Test the booking from 24.12.2025 until 02.01.2026, the status should be pending. Then look at order 10115.',
+])('behind a result that speaks of a login, the next task needs no look for passwords: %s', async text => {
+  const asked: string[] = [];
+  const words = (prompt: string, tool: string) => {
+    asked.push(prompt);
+    return tellWords(prompt, tool);
+  };
+  const chat = openChat({ words });
+  const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
+  chat.script(callTool('spawn_agent', spawn), say('The login works. Shall I test the coupons, too?'));
+  await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
+  expect(asked).toHaveLength(1);
+  await chat.send(text);
+  expect(asked).toHaveLength(1);
+  expect(chat.accounts()).toEqual([['dana', 'kettle']]);
+});
+
 test('without an answer of the model, a short reply stays readable to agents, and not to diagnostics', async () => {
   const chat = openChat();
   await chat.send('Log in as dana with password kettle and test the cart');
