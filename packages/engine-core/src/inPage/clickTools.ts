@@ -13,6 +13,7 @@ import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
 import {
   findNamed,
+  findNamedIn,
   holdsOnlyOthers,
   indexOfNamed,
   indexOfNamedAt,
@@ -24,6 +25,7 @@ import { finishPress } from './clicking/pressGuard.ts';
 /** Finding what a click is for, and watching that it arrives there. */
 export const clickTools = {
   findNamed,
+  findNamedIn,
   namedElement,
   indexOfNamed,
   indexOfNamedAt,

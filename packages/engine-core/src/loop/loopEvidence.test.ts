@@ -80,6 +80,15 @@ test('what changes late is the doing of the last action', () => {
   ]);
 });
 
+test('an address is kept as it was asked for, and as it was shown without secrets', () => {
+  const evidence = new LoopEvidence();
+  const actionArgs = { url: 'https://shop.test/sale?token=[REDACTED]' };
+  const args = { url: 'https://shop.test/sale?token=hunter2' };
+  const message = { id: 'm1', sessionId: 's1', role: 'model' as const, text: '', timestamp: 0, actionArgs };
+  evidence.record({ name: 'navigate', args }, { response: { url: 'https://shop.test/' }, message });
+  expect(evidence.actionsOfRun).toMatchObject([{ url: 'https://shop.test/', requestedUrl: actionArgs.url }]);
+});
+
 test('an issue rests on the actions since its screen was opened', () => {
   const evidence = new LoopEvidence();
   const act = (name: string, url: string) => evidence.record({ name, args: {} }, { response: { url } });

@@ -162,6 +162,7 @@ function evidenceOf(
   const { intent } = shownArgs;
   const label = textOf(response.typedIntoField) || textOf(args.label);
   const typed = textOf(shownArgs.text) || textOf(shownArgs.value);
+  const requestedUrl = textOf(shownArgs.url);
   // A phone has buttons in their place.
   const keys = args.keys ?? args.button;
   return {
@@ -180,6 +181,7 @@ function evidenceOf(
     ...(told && { note: told }),
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
+    ...(isDeed && requestedUrl && { requestedUrl }),
     ...(args.pressEnter === true && { pressedEnter: true }),
     ...(keys !== undefined && { keys: [keys].flat().map(textOf) }),
     ...(Array.isArray(args.modifiers) && args.modifiers.length > 0 && { heldKeys: args.modifiers }),

@@ -64,7 +64,7 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     const hasMoved = from.opaque || isTakenIn || (await askPage(from.frame, 'hasDragged').catch(() => true));
     if (hasMoved) return {};
     // Who has no name for an empty column names its heading, where most boards take nothing.
-    const note = `Nothing has moved: after the drag, ${from.name} is where it was before. If it was let go on a heading, try a point in the space below it.`;
+    const note = `Nothing has moved: after the drag, ${from.name} is where it was before. What has a handle, such as ☰ or ⠿, moves only by that. If it was let go on a heading, try a point in the space below it.`;
     return { metadata: { note } };
   },
 };

@@ -12,6 +12,8 @@ const BUTTONS: Record<string, string> = {
   'After a refusal': `text.textContent = 'Saving'; ask(100, 'DELETE').then(answer => answer.text()).then(() => {
     text.className = 'failed'; setTimeout(show, 300) })`,
   'A part of its own': `text.textContent = ''; import('/part.js?ms=900')`,
+  'In long steps': `text.textContent = 'No items'; setTimeout(() => {
+    work(900); setTimeout(() => { work(900); ask(1500).then(show) }, 20) })`,
   'After a long time': 'ask(3000).then(show)',
   'Too late': 'ask(15000).then(show)',
   'Sign in': `ask(100).then(() => { location.href = '/next?ms=1500' })`,
@@ -45,6 +47,7 @@ const PAGE = `<!doctype html><title>Reactions</title><style>
 <script>
   let shown = 0;
   const show = () => { text.textContent = 'Shown ' + ++shown };
+  const work = ms => { for (const start = performance.now(); performance.now() < start + ms; ); };
   const ask = (ms, method = 'POST', signal) => fetch('/api?ms=' + ms, { method, signal });
   const reactions = { ${Object.entries(BUTTONS)
     .map(([name, code]) => `${JSON.stringify(name)}() { ${code} }`)

@@ -8,7 +8,7 @@ import { askPage } from '../pageTools.ts';
 const ANSWER_MS = 250;
 
 const QUIET: Rest = { hasChanged: false, isNew: false };
-const BUSY: Rest = { hasChanged: true, isNew: false };
+const BUSY: Rest = { hasChanged: true, isNew: false, isWorking: true };
 
 /**
  * Waits until the page and the frames in it hold still. When nothing has changed so far, they get `patience` to begin.

@@ -94,6 +94,7 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
 const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Working'; worker.postMessage(700)">Add up</button>
   <button onclick="shown.textContent = 'Asking'; shared.postMessage(700)">Ask</button>
   <button onclick="shown.textContent = ''; addRow()">Add row</button>
+  <button onclick="shown.textContent = ''; listAll()">List all</button>
   <button onclick="shown.textContent = 'Told'; mute.postMessage(1)">Tell</button><p id=shown></p>
 <script>
   const worker = new Worker('/worker.js');
@@ -109,7 +110,22 @@ const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Worki
     // Frameworks draw when they have the time.
     setTimeout(async () => { shown.textContent = await call('list') }, 20);
   };
+  let times = 0;
+  const listAll = async () => {
+    for (let page = 1; page < 5; page += 1) await call('list');
+    shown.textContent = 'Listed ' + ++times;
+  };
   worker.onmessage = shared.onmessage = ({ data }) => { requestAnimationFrame(() => { shown.textContent = data }) };
+</script>`;
+
+/** Asks its worker for news, and again as soon as there are some. */
+const FOLLOWING_PAGE = `<!doctype html>
+<button onclick="fetch('/api?ms=600', { method: 'POST' }).then(() => { shown.textContent++ })">Like</button><p id=shown>0</p>
+<script>
+  const news = new Worker('/calls.js');
+  const ask = () => news.postMessage({ id: Math.random(), name: 'news' });
+  news.onmessage = ({ data }) => { if (data.id) ask() };
+  ask();
 </script>`;
 
 /** What opens and closes takes its time, and cards rise under the pointer. */
@@ -156,6 +172,7 @@ beforeAll(async () => {
     '/undoing': UNDOING_PAGE,
     '/creeping': CREEPING_PAGE,
     '/working': WORKING_PAGE,
+    '/following': FOLLOWING_PAGE,
     '/moving': MOVING_PAGE,
     '/gliding': GLIDING_PAGE,
     '/worker.js': `onmessage = ({ data }) => setTimeout(() => postMessage('Sum 42'), data)`,
@@ -182,6 +199,7 @@ describe('the agent sees the page after its input, and not half-way', () => {
     ['After a while', 'Shown 1'],
     ['After a refusal', 'Shown 1'],
     ['A part of its own', 'Shown 1'],
+    ['In long steps', 'Shown 1'],
     ['Sign in', 'The next page'],
     ['Slow page', 'The next page'],
     ['Own address', 'Shown 1'],
@@ -194,21 +212,27 @@ describe('the agent sees the page after its input, and not half-way', () => {
   });
 });
 
+type Act = typeof act;
+const INPUTS: Record<string, (act: Act) => ReturnType<Act>> = {
+  click: act => act('click_at', { label: 'Go' }),
+  key: act => act('key_combination', { keys: ['F2'] }),
+  type: act => act('type_text_at', { label: 'Search', text: 'a' }),
+  select: async act => {
+    await act('click_at', { label: 'Sort' });
+    return act('set_focused_input_value', { value: 'Date' });
+  },
+};
+/** Hardly anything happens in them but waiting, so they wait side by side. */
+const sessions = Object.entries(INPUTS).map(([name, input]) => ({ name, input, ...stand.openSession() }));
+
 test.each(Object.keys(WAYS))('a page that gets there %s is told as it is in the end', async way => {
-  const inputs = {
-    click: () => press('Go'),
-    key: () => act('key_combination', { keys: ['F2'] }),
-    type: () => act('type_text_at', { label: 'Search', text: 'a' }),
-    select: async () => {
-      await press('Sort');
-      return act('set_focused_input_value', { value: 'Date' });
-    },
-  };
-  for (const [name, input] of Object.entries(inputs)) {
+  const told = sessions.map(async ({ name, input, act }) => {
     // Another fragment alone would leave the old page there, with all that it has shown.
-    await act('navigate', { url: `${app.url}/reacting?${name}#${encodeURIComponent(way)}` });
-    expect((await input()).aiSnapshot, name).toContain('What people wait for');
-  }
+    const code = encodeURIComponent(way);
+    await act('navigate', { url: `${app.url}/reacting?${code}#${code}` });
+    expect((await input(act)).aiSnapshot, name).toContain('What people wait for');
+  });
+  await Promise.all(told);
 });
 
 /** Draws itself in many small steps, as frameworks do, and only then asks for its data. */
@@ -282,11 +306,24 @@ test('the answer of a worker is seen, and one that says nothing is not waited fo
   expect((await press('Add up')).aiSnapshot).toContain('Sum 42');
   expect((await press('Ask')).aiSnapshot).toContain('Shared 7');
   expect((await press('Add row')).aiSnapshot).toContain('The new row');
+  // One question after the other is no habit of the page, however often it comes.
+  for (let time = 1; time <= 3; time += 1)
+    expect((await press('List all')).aiSnapshot, `${time}`).toContain(`Listed ${time}`);
   await press('Tell');
   const start = performance.now();
   await press('Tell');
   // The first time it takes six seconds.
   expect(performance.now() - start).toBeLessThan(5000);
+});
+
+test('a page that always waits for its worker holds up nobody', async () => {
+  await act('navigate', { url: `${app.url}/following` });
+  for (let time = 1; time <= 3; time += 1) {
+    const start = performance.now();
+    await press('Like');
+    // What is waited for in vain takes six seconds.
+    expect(performance.now() - start).toBeLessThan(5000);
+  }
 });
 
 test('what opens or closes is seen when it has come to its end', async () => {

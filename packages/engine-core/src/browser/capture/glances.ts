@@ -59,6 +59,10 @@ export class Glances {
     return [...this.byFrame.values()].flatMap(({ silentScripts }) => silentScripts);
   }
 
+  get coversTexts(): boolean {
+    return [...this.byFrame.values()].some(({ coversTexts }) => coversTexts);
+  }
+
   get hasEditorText(): boolean {
     return [...this.byFrame.values()].some(({ hasEditorText }) => hasEditorText);
   }

@@ -149,7 +149,7 @@ const ENDED: Record<string, string> = {
   disabled: 'enabled',
   hidden: 'shown',
   'cut-off': 'shown',
-  covered: 'shown',
+  'covered-by-bar': 'shown',
 };
 
 /** A row that is told again without a word of what it has lost says nothing. */

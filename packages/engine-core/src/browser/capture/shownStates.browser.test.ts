@@ -131,13 +131,13 @@ test.each<[what: string, html: string, lines: string[]]>([
          return `<div role="row">${cells.join('')}${first === 29 ? '<p style="left:102px;width:96px">Trip</p>' : ''}</div>`;
        })
        .join('')}`,
-    ['- paragraph [day=31-1]: Trip', '- paragraph [day=6-8]: Fair'],
+    ['- paragraph [calendar-day=31-1]: Trip', '- paragraph [calendar-day=6-8]: Fair'],
   ],
   [
     'the rows that lie under a fixed bar for good, and not those that one scroll brings out',
     `<style>body { margin: 0 } li { height: 30px } header, footer { position: fixed; left: 0; right: 0; height: 70px; background: #eee } header { top: 0 } footer { bottom: 0 }</style>
      <header>Shop</header><ul style="margin: 0">${[...Array(40)].map((_, index) => `<li>Row ${index + 1}</li>`).join('')}</ul><footer>Total</footer>`,
-    ['- listitem [looks=covered]: Row 1', '- listitem [looks=covered]: Row 2'],
+    ['- listitem [looks=covered-by-bar]: Row 1', '- listitem [looks=covered-by-bar]: Row 2'],
   ],
   [
     'nothing that only holds the fixed bar, or scrolls up from under it',
@@ -318,7 +318,7 @@ test.each<[what: string, html: string, lines: string[]]>([
   const { aiSnapshot = '' } = await act('snapshot');
   const marked = aiSnapshot
     .split('\n')
-    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks|column|day)/.test(line));
+    .filter(line => /\[(?:disabled|selected|current|pressed|checked|looks|column|calendar-day)/.test(line));
   expect(marked.map(line => line.replace(/ \[(?:ref|cursor)=\w+\]/g, '').trim())).toEqual(lines);
 });
 
@@ -477,9 +477,9 @@ test('tells what lies under a fixed bar wherever people have scrolled, until the
   const html = `<style>body, ul { margin: 0 } header { position: fixed; top: 0; left: 0; right: 0; height: 40px; background: #eee }</style>
     <header><button onclick="this.parentElement.remove()">Accept</button></header><ul>${rows}</ul>`;
   await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}; scrollTo(0, 0)`);
-  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered\].*: Row 1$/m);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered-by-bar\].*: Row 1$/m);
   await service.evaluate(sessionId, 'scrollTo(0, 300)');
-  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered\].*: Row 1$/m);
+  expect((await act('snapshot')).aiSnapshot).toMatch(/\[looks=covered-by-bar\].*: Row 1$/m);
   expect((await act('click_at', { label: 'Accept' })).aiSnapshot).toMatch(/\[shown\].*: Row 1$/m);
 });
 

@@ -665,6 +665,17 @@ test.each([
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
 });
 
+test('a date field that only takes its own form is not to blame for another one', async () => {
+  const mask = `if (this.value.includes('-')) this.value = '02/02/0030'`;
+  const ref = await show(`<label>Field <input placeholder="MM/DD/YYYY" oninput="${mask}"></label>`);
+  const write = async (text: string) => (await act('type_text_at', { ref, text })).metadata;
+  expect(await write('2026-12-31')).toMatchObject({
+    valueMismatch: true,
+    note: expect.stringContaining('only as the page writes them'),
+  });
+  expect((await write('12/31/2026'))?.note).toBeUndefined();
+});
+
 test('tells what the browser itself offers for a text', async () => {
   await show(
     `<input aria-label="Field" list="all"><datalist id="all"><option>Berlin<option>Bern<option>Rome</datalist>`,

@@ -35,6 +35,11 @@ export async function writeField(
   }
 }
 
+/** As agents are told to write dates. Fields of the browser take it, whatever they show; a text field may mix it up. */
+const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d)?$/;
+const OWN_FORM =
+  'This is a text field and takes dates only as the page writes them there, so this one went wrong. Type it in that form before you judge the field.';
+
 async function writeAndWait(
   session: BrowserSession,
   field: FocusedField | undefined,
@@ -46,6 +51,8 @@ async function writeAndWait(
     const typist = new Typist(session, write.isSecret ? guard?.holdsFocus : undefined);
     const written = await writeNow(page, typist, field, guard, write);
     if (written.error) return written;
+    if (written.mismatch && field?.takes === 'typing' && ISO_DATE.test(write.text.trim()))
+      session.note(OWN_FORM);
     const chosen = explainChoice(field, written.after, write.text);
     if (chosen) return { ...written, error: chosen };
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');

@@ -33,6 +33,8 @@ export async function findByLabel(
   purpose: 'click' | 'typing',
   hints: Hints,
 ): Promise<ResolvedTarget> {
+  const inBox = hints.ref && (await findInBox(session, hints.ref, label, purpose));
+  if (inBox) return { element: inBox };
   const { offers, inOutline } = await findInTime(session, label, purpose);
   const [named, another] = inOutline;
   if (named && !another) return { element: named };
@@ -59,6 +61,20 @@ export async function findByLabel(
       ? `"${name}" fits ${count} ${kind}s, so nothing was done: ${await listFound(session, label, offers)}. Use a ref or coordinates to say which.`
       : `No ${kind} named "${name}" is on the page.${tellAlike(session, label)} Use another name, a ref or coordinates${purpose === 'typing' ? ', or set_focused_input_value for the field that has the focus' : ''}.`;
   return { unresolved: { error } };
+}
+
+/** Nothing unless exactly one thing in it is clearly called so. */
+async function findInBox(
+  session: BrowserSession,
+  ref: string,
+  label: string,
+  purpose: 'click' | 'typing',
+): Promise<ElementHandle | undefined> {
+  const box = await findByReference(session, ref);
+  const frame = await box?.ownerFrame();
+  if (!box || !frame) return undefined;
+  const { count, isVague } = await askElement(box, 'findNamedIn', label, purpose);
+  return count === 1 && !isVague ? elementFromPage(frame, 'namedElement') : undefined;
 }
 
 /** Counts change with what the same answer did before. */

@@ -354,6 +354,18 @@ test('a control is not taken from another row than the one that is named with it
   expect(await find({ label: 'Delete', ref: refOf(outline, 'button "Sell"') })).toBe('x');
 });
 
+test('a control of the row that is named with it comes before a menu that has opened, and the form that has the focus', async () => {
+  await show(`<section><p>Mug <button id="x" style="margin-left:300px">Delete</button></p></section><form><input autofocus><button>Delete</button></form>
+    <ul hidden style="${PANEL}"><li><button>Delete</button></li><li><button>Copy</button></li></ul>`);
+  const ref = refOf(await act('snapshot'), 'paragraph');
+  await session.page.evaluate(() => document.querySelector('input')!.focus());
+  expect(await find({ label: 'Delete', ref })).toBe('x');
+  const open = `document.querySelector('ul').hidden = false`;
+  await session.page.evaluate(`addEventListener('contextmenu', () => { ${open} }, { once: true })`);
+  await act('right_click_at', { x: 20, y: 30 });
+  expect(await find({ label: 'Delete', ref })).toBe('x');
+});
+
 test('of two links to one place, the one that is meant is taken', async () => {
   const LIST =
     '<ul><li><a href="http://shop.test/a">Ann</a></li><li><a href="http://shop.test/b">Bo</a></li></ul>';

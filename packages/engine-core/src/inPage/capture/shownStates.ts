@@ -67,11 +67,11 @@ export function shownStates(): ShownState[] {
     add(likes, { looks }, wordsInLine(element));
   }
   for (const element of coveredParts()) add(withLikes(element), { looks: 'hidden' });
-  for (const element of partsUnderBars()) add(withLikes(element), { looks: 'covered' });
+  for (const element of partsUnderBars()) add(withLikes(element), { looks: 'covered-by-bar' });
   for (const element of elementsWithoutPlace()) add(withFlatParent(element), { looks: 'hidden' });
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
-  for (const { entry, day } of calendarEntries()) add(entry, { day });
+  for (const { entry, day } of calendarEntries()) add(entry, { 'calendar-day': day });
   // The driver leaves the box out that says so, and then the names of all that is in it seem to have gone.
   for (const box of document.querySelectorAll(SILENCED))
     found.push({ places: withLikes(box).map(placeOf), states: { ariaHidden: true }, texts: '' });

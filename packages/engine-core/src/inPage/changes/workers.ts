@@ -10,6 +10,8 @@ const ANSWER_LIMIT_MS = 2000;
 const SURE_ANSWER_LIMIT_MS = 7000;
 /** What the page gets at least to show an answer. */
 const SHOWING_MS = 30;
+/** Whoever asks again sooner after an answer goes on with the same. */
+const SHORT_PAUSE_MS = 100;
 const MOST_KINDS = 200;
 
 interface Question {
@@ -19,10 +21,21 @@ interface Question {
   isNumbered: boolean;
 }
 
+/** Questions of one kind without a pause between them. */
+interface Row {
+  lastId: unknown;
+  lastAskedAt: number;
+  /** Infinite until the last one has its answer. */
+  answeredAt: number;
+  /** When the second one was asked. */
+  wentOnAt: number;
+}
+
 class Talk {
   /** By their number, or by their kind where they have none. */
   private readonly questions = new Map<unknown, Question>();
   private readonly rhythms = new Map<string, Rhythm>();
+  private readonly rows = new Map<string, Row>();
   /** The worker takes them and says nothing, or only when it has news. */
   private readonly lasting = new Set<string>();
   /** Kinds of questions that have had an answer. A late one is then no habit. */
@@ -31,17 +44,37 @@ class Talk {
 
   ask(message: unknown): void {
     const { id, kind } = headOf(message);
-    const rhythm = this.rhythms.get(kind) ?? new Rhythm();
-    this.rhythms.set(kind, rhythm);
-    if (this.rhythms.size > MOST_KINDS) this.rhythms.delete(this.rhythms.keys().next().value!);
-    if (rhythm.isRoutine(now(), lastInput) || this.lasting.has(kind)) return;
+    const isNumbered = id !== undefined;
+    const comesAnyway = isNumbered ? this.isEndless(kind, id) : this.isRoutine(kind);
+    if (comesAnyway || this.lasting.has(kind)) return;
     const key = id ?? kind;
-    if (!this.questions.has(key))
-      this.questions.set(key, { kind, askedAt: now(), isNumbered: id !== undefined });
+    if (!this.questions.has(key)) this.questions.set(key, { kind, askedAt: now(), isNumbered });
+  }
+
+  /**
+   * Whether the page was asking this without a pause when the input came. Any other question is soon answered, and many
+   * applications ask for all their data by one name, a dozen times in a row: that is no rhythm.
+   */
+  private isEndless(kind: string, lastId: unknown): boolean {
+    const row = this.rows.get(kind);
+    const time = now();
+    // One that has been open for longer is a subscription, and the page is not asking.
+    const goesOn =
+      row && time - row.lastAskedAt < SURE_ANSWER_LIMIT_MS && time - row.answeredAt < SHORT_PAUSE_MS;
+    const wentOnAt = goesOn ? Math.min(row.wentOnAt, time) : Number.POSITIVE_INFINITY;
+    remember(this.rows, kind, { lastId, lastAskedAt: time, answeredAt: Number.POSITIVE_INFINITY, wentOnAt });
+    return wentOnAt < effectWatch.start;
+  }
+
+  private isRoutine(kind: string): boolean {
+    const rhythm = this.rhythms.get(kind) ?? new Rhythm();
+    remember(this.rhythms, kind, rhythm);
+    return rhythm.isRoutine(now(), lastInput);
   }
 
   answer(message: unknown): void {
     const { id } = headOf(message);
+    for (const row of this.rows.values()) if (row.lastId === id) row.answeredAt = now();
     const answered = [...this.questions].filter(([key, { isNumbered }]) => !isNumbered || key === id);
     for (const [key, { kind, isNumbered }] of answered) {
       this.questions.delete(key);
@@ -68,6 +101,11 @@ class Talk {
     await whenIdle();
     this.showing -= 1;
   }
+}
+
+function remember<Known>(kinds: Map<string, Known>, kind: string, known: Known): void {
+  kinds.set(kind, known);
+  if (kinds.size > MOST_KINDS) kinds.delete(kinds.keys().next().value!);
 }
 
 /** Most applications number what they ask, so that they can tell the answers apart. */

@@ -45,7 +45,19 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
   const mayBeHidden = shown.elements.length === 0 && !isForTyping;
   const matches = mayBeHidden ? bestMatches(wanted, fitOfControl, true) : shown;
   const onTop = opened ? undefined : bestOnTopOf(matches.elements, wanted, isForTyping);
-  const { fit, elements } = onTop ?? matches;
+  return choose(onTop ?? matches, isForTyping, joinsTwins);
+}
+
+/** Whoever names a row or box as well means what is in it, whatever else has opened or got the focus. */
+export function findNamedIn(box: Element, label: string, purpose: 'click' | 'typing'): NamedControls {
+  const isForTyping = purpose === 'typing';
+  const fitOf = isForTyping ? fitOfField : fitOfControl;
+  const fitInBox: Fitting = (element, wanted) =>
+    isWithin(element, box) ? fitOf(element, wanted) : undefined;
+  return choose(bestMatches(new Wanted(label), fitInBox), isForTyping, true);
+}
+
+function choose({ fit, elements }: Matches, isForTyping: boolean, joinsTwins: boolean): NamedControls {
   found = elements.length > MOST_COMPARED ? elements : preferred(elements, isReachable);
   found = preferred(found, element => isUsable(element, isForTyping));
   // A list may be called like the field that searches it, and the way to a form like the button that sends it.

@@ -45,9 +45,9 @@ export function buildLeftoversSection({ platform }: Pick<RunnerSession, 'platfor
   return section(
     'WHAT EARLIER RUNS HAVE LEFT',
     'The app keeps what earlier runs have entered and set. That is no failure, and no proof that it still works: where a step changes such data, only the difference that it makes counts.',
-    '- Look before such a step and after it, and say both in the note: how many entries of the whole list read the same, or which number the check speaks of. In a list of only the latest entries, a new one moves the others on by one place. An expected number is met when you have changed it by just what the plan wants.',
+    '- Look before such a step and after it, and note both: how many entries of the whole list read the same, or which number the check speaks of. In a list of only the latest entries, a new one moves the others on by one place. An expected number is met when you have changed it by just what the plan wants.',
     `- Where no difference could be seen, make one possible first. Put "{{unique}}" (new in every run) into a text that the plan leaves to you. Turn a switch or a favourite the other way, and ${anew} to see that this was kept. Remove old entries, if they hold nothing but what this plan enters, or add one more, ${UNLESS_COSTLY}. An app that takes each entry only once does nothing wrong.`,
-    '- Earlier runs, or the time since, may have used up what a step needs: the voucher is spent, the name taken, the day over. Nothing passes or fails by that. Take a fresh one where the plan leaves it open, or bring back what this plan itself has used. Else do the rest, and if that passes, end without a verdict, by `propose_update` if a change helps for all runs to come, such as a step that places a new order, or "{{unique}}" in a name. Say what is used up, and how you know.',
+    '- Earlier runs, or the time since, may have used up what a step needs: the voucher is spent, the name taken, the day over. Nothing passes or fails by that. Take a fresh one where the plan leaves it open, or bring back what this plan itself has used. Else do the rest, and if that passes, end without a verdict, by `propose_update` if a change helps for all runs to come, such as a step that places a new order, or "{{unique}}" in a name, else by `exploration_blocked`. Say what is used up, and how you know.',
   );
 }
 
