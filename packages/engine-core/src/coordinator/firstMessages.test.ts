@@ -64,6 +64,45 @@ test('a reply that does not say where sends nobody to the old place, also after 
   expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
 });
 
+test.each([
+  `${ALL} ASK_WHERE`,
+  // The small model has forgotten to say where, and is asked for that alone.
+  ALL,
+])('who means our staging has nothing tested at the only address that is known: %s', async label => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (prompt.includes('Say where')) return say('ASK_WHERE');
+      return prompt.includes('exactly one token') ? say(label) : undefined;
+    },
+  });
+  const map = {
+    type: 'explorer',
+    label: 'Discovery',
+    prompt: `Map ${SHOP}`,
+    scope: [SHOP],
+    is_discovery: true,
+  };
+  chat.script(callTool('spawn_agent', map), callTool('ask_user', { question: 'Where is your staging?' }));
+  await chat.runtime.sendMessage(chat.session, 'Test everything on our staging');
+  expect(chat.browserActions).toEqual([]);
+  expect(chat.store.messages.at(-1)).toMatchObject({ actionName: 'ask_user' });
+});
+
+test('a place that only a plan is named after leaves open nothing', async () => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(prompt.endsWith('plan') ? 'QA_RECORDS CHANGE ASK_WHERE' : ONE);
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Rename the staging plan');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test the cart' }));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(SHOP);
+});
+
 test('where the user wants no test nobody is sent, until they want one there after all', async () => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
@@ -115,7 +154,7 @@ test('a new chat begins where the user has noted that tests run, and goes on whe
     config: { initialUrl: SHOP },
     question(prompt) {
       if (!prompt.includes('exactly one token')) return undefined;
-      const [, token = ''] = /(TEST_AT_\d): \S+ \(in a note/.exec(prompt) ?? [];
+      const [, token = ''] = /(TEST_AT_\d): \S+ \(.*in a note/.exec(prompt) ?? [];
       return say(`${ONE} ${prompt.endsWith('live') ? 'TEST_AT_1' : token}`);
     },
   });
@@ -224,19 +263,24 @@ test.each([
   expect(chat.browserActions[0]?.config.initialUrl).toContain(staging);
 });
 
-test('who picks a place out of a list has named it', async () => {
-  const staging = 'https://staging.kite-shop.com';
+test.each([
+  ['1', 'https://staging.kite-shop.com'],
+  // The project's own address counts only where the user means it.
+  ['2', SHOP],
+])('who picks place %s out of a list has named it', async (pick, place) => {
   const chat = newCoordinator({
     config: { initialUrl: SHOP },
-    question: prompt => (prompt.includes('exactly one token') ? say(`${ONE} ASK_WHERE`) : undefined),
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(`${ONE} ${prompt.endsWith('live shop') ? 'TEST_AT_0' : 'ASK_WHERE'}`);
+    },
   });
-  chat.script(say(`Where shall I test?\n1. ${staging}\n2. ${SHOP}`));
+  chat.script(say('Where shall I test?\n1. https://staging.kite-shop.com\n2. The live shop'));
   await chat.runtime.sendMessage(chat.session, 'Test the cart on our staging');
-  chat.script(
-    callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it', scope: [staging] }),
-  );
-  await chat.runtime.sendMessage(chat.session, '1');
-  expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+  const cart = { type: 'explorer', label: 'Cart', prompt: 'Test it', scope: [place] };
+  chat.script(callTool('spawn_agent', cart));
+  await chat.runtime.sendMessage(chat.session, pick);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
 });
 
 test('what a reply to an agent forbids is heard by all who go out after it', async () => {
@@ -610,7 +654,8 @@ test('the card is held against the request, and not against the replies to quest
   const chat = newCoordinator({
     question(prompt) {
       if (prompt.includes('"parts"')) asked.push(prompt);
-      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC ASK_WHERE') : undefined;
+      const place = prompt.endsWith('English') ? 'TEST_AT_0' : 'ASK_WHERE';
+      return prompt.includes('exactly one token') ? say(`QA_TASK_SPECIFIC ${place}`) : undefined;
     },
   });
   const ask = (question: string) => callTool('ask_user', { question });
@@ -651,6 +696,33 @@ test('"same as yesterday" is tested where it was, with its files, and what was f
     for (const words of [goal, repliesTo, '99 lamps']) expect(JSON.stringify(agent?.prompt)).toContain(words);
   }
   expect(chat.browserActions[0]?.config.initialUrl).toBe(staging);
+});
+
+test.each([
+  ['Same as yesterday', 'https://staging.kite-shop.com'],
+  ['Same as yesterday, on staging', 'https://staging.kite-shop.com'],
+  ['Same as yesterday, but on www.kite-shop.com', SHOP],
+])('what was tested on staging: "%s" is tested at %s', async (text, place) => {
+  const chat = newCoordinator({
+    config: { initialUrl: SHOP },
+    question(prompt) {
+      if (!prompt.includes('exactly one token')) return undefined;
+      const [, named] = /on (www|staging)\S*$/.exec(prompt) ?? [];
+      const [, token = 'ASK_WHERE'] = new RegExp(`(TEST_AT_\\d): https://${named}`).exec(prompt) ?? [];
+      return say(`QA_TASK_CONTINUATION ${named ? token : 'TEST_AT_0'}`);
+    },
+  });
+  const findings = { summary: 'Fine.', scenarios: [], issues: [], areas: [] };
+  chat.store.journal.push({ id: 'j', sessionId: 'yesterday', goal: 'Test the cart', findings } as never);
+  const config = {
+    ...chat.session.config,
+    initialUrl: 'https://staging.kite-shop.com',
+    replacedUrl: SHOP,
+  };
+  chat.store.sessions.set('yesterday', { ...chat.session, id: 'yesterday', config });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
 });
 
 test.each([

@@ -3,7 +3,6 @@ import { dedupeReportedIssues } from '../issues/sameIssues.ts';
 import { testHostileTexts } from '../reading/hostileText.fixture.ts';
 import { areaNamesMatch, hasAnyTokenMatch } from './project/areaNames.ts';
 import { stableIssueIdFromText, toStableSurfaceId } from './project/stableIds.ts';
-import { repairIntentProducerControls } from './scoping/intentRepair.ts';
 import { reportedIssue } from './sending/child/child.fixture.ts';
 
 testHostileTexts({
@@ -15,7 +14,6 @@ testHostileTexts({
   },
   stableIssueIdFromText: text => stableIssueIdFromText('x', text),
   toStableSurfaceId,
-  repairIntentProducerControls: text => repairIntentProducerControls({}, { taskText: `log in ${text}` }),
   isSignupClassArea: text => isSignupClassArea({ area: text, focus: text }),
   isLoginClassArea: text => isLoginClassArea({ area: text }),
   isNothingBut: text => isNothingBut('login', `login ${text}`),

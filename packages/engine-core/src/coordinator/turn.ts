@@ -71,6 +71,8 @@ export class CoordinatorTurn {
   layout: LayoutPreset | undefined;
   /** Nobody may sign in. */
   isAsGuest = false;
+  /** The user has said how long it may take. */
+  isTimed = false;
   /** Before the message came, nobody knew where the user wants the tests to run. */
   wasPlaceOpen = false;
   /** The user means another place than the chat's own address, and nobody knows yet where that is. */
@@ -125,6 +127,8 @@ export class CoordinatorTurn {
   hasClaimedTests = false;
   /** The message wants saved plans to be run. */
   asksForRuns = false;
+  /** Where this chat is, as the message says, and not where they were made. */
+  runsThere = false;
   /** And something else tested. */
   asksBesidesRuns = false;
   /** The message wants something tested: "anew", or "further" what was begun or done before. Saved plans are no test. */

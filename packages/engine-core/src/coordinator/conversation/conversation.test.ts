@@ -73,7 +73,7 @@ test.each<[string, ChatMessage[], string[] | undefined]>([
 test('the model is told what the user decided on the last card, and what it showed', async () => {
   const tested_areas = [
     { name: 'Cart', status: 'issues_found', draft_steps: [{ type: 'action', text: 'Add two teas' }] },
-    { name: 'Login', status: 'clean' },
+    { name: 'Login', status: 'clean', layout: 'mobile' },
   ];
   const reported_issues = [
     { id: 'i1', title: 'Wrong total' },
@@ -97,7 +97,7 @@ test('the model is told what the user decided on the last card, and what it show
     expect(text).toContain(fact);
   }
   expect(buildPriorTurnGroundingFromCheckpoint(runtime)).toContain(
-    'Result: The total is wrong.\nArea: Cart [issues_found]\n  - Add two teas\nArea: Login [clean]]',
+    'Result: The total is wrong.\nArea: Cart [issues_found]\n  - Add two teas\nArea: Login [clean, with layout "mobile"]]',
   );
   // Nothing is told twice.
   runtime.conversationTrace.push({ role: 'user', parts: [] }, resultsEntry(['{"text":"Add two teas"}']));

@@ -112,11 +112,14 @@ function holdsPlansOf({ data }: FindingsMessageArgs, conversation: readonly Trac
 function describeArea({
   name,
   status,
+  layout,
   draft_steps = [],
 }: FindingsMessageArgs['data']['tested_areas'][number]): string[] {
   const steps = draft_steps.slice(0, MOST_STEPS).flatMap(({ text }) => text?.trim() || []);
+  // "Go on with the error messages" is meant for the same size.
+  const details = [status, layout && `with layout "${layout}"`].filter(Boolean).join(', ');
   return [
-    ...(name ? [`Area: ${name}${status ? ` [${status}]` : ''}`] : []),
+    ...(name ? [`Area: ${name}${details && ` [${details}]`}`] : []),
     ...steps.map(text => `  - ${text.slice(0, MOST_STEP_CHARS)}`),
   ];
 }

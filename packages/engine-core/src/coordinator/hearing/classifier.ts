@@ -2,22 +2,24 @@
 import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
-import { clipped, ends, plainWords } from '../../reading/words.ts';
-import { addressesIn } from '../../scope/addressesInText.ts';
-import { ensureUrlProtocol, stripUrlTrailingPunctuation } from '../../scope/navigationScope.ts';
-import { cardsOf } from '../chat/cards.ts';
+import { ends } from '../../reading/words.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
 import type { LeadAgent } from '../lead.ts';
-import { hasNonRootHttpPath } from '../project/webAddresses.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT, PLACE_READER_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
-import type { NotedPlaces } from './notedPlaces.ts';
 import { isOwnWord, lastWordsIn } from './openQuestion.ts';
+import {
+  describePlaces,
+  mayMeanPlace,
+  type PlaceMeant,
+  type PlaceRequest,
+  readPlace,
+} from './placesMeant.ts';
 import { readRule, type StandingRule } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
-import { isSameSite, type Origin } from './targetAddress.ts';
+import type { Origin } from './targetAddress.ts';
 
-export interface Classification extends Origin, StandingRule {
+export interface Classification extends Origin, PlaceMeant, StandingRule {
   intent: TurnIntentKind;
   scope?: TurnIntent['scope'];
   coveragePlanning?: boolean;
@@ -29,18 +31,12 @@ export interface Classification extends Origin, StandingRule {
   isGoAhead?: boolean;
   /** Wants to see what is to be tested before anything is. */
   showsFirst?: true;
-  /** Where the tests are to run, if that is another address than until now. */
-  testsAt?: string;
-  /** Further places in which the user wants the same tested, or compared. */
-  alsoAt?: readonly string[];
-  /** The message means a place that has no address. */
-  isPlaceUnclear?: boolean;
-  /** Where the user wants nothing tested. */
-  forbidden?: readonly string[];
   /** The size in which the user wants to see the app. */
   layout?: LayoutPreset;
   /** The user wants the app seen by somebody who is signed in, or by somebody who is not. */
   seenAs?: 'guest' | 'member';
+  /** And says how long the test may take. */
+  isTimed?: true;
   acceptsCertificate?: true;
   /** What is tested is to be saved as a plan, too. */
   savesPlan?: true;
@@ -48,6 +44,8 @@ export interface Classification extends Origin, StandingRule {
   changesRecords?: true;
   /** Saved plans are to be run. */
   runsPlans?: true;
+  /** And the message says where. */
+  runsThere?: true;
   /** Something else is to be tested, too. */
   testsBesides?: true;
   /** The user has mended something, or wants to know whether it is. */
@@ -83,6 +81,28 @@ const LABELS: Readonly<Record<string, Classification>> = {
   INTERNAL_INFO_REQUEST: { intent: 'internal_info_request' },
 };
 
+/** What a message may want besides, whatever it is. */
+const TOKENS: Readonly<Record<string, Partial<Classification>>> = {
+  PHONE_SIZE: { layout: 'mobile' },
+  TABLET_SIZE: { layout: 'tablet' },
+  DESKTOP_SIZE: { layout: 'big_laptop' },
+  AS_GUEST: { seenAs: 'guest' },
+  SIGNED_IN: { seenAs: 'member' },
+  TIMED: { isTimed: true },
+  ACCEPT_CERTIFICATE: { acceptsCertificate: true },
+  SAVE_PLAN: { savesPlan: true },
+  CHANGE: { changesRecords: true },
+  RUN_PLANS: { runsPlans: true },
+  THERE: { runsThere: true },
+  BESIDES: { testsBesides: true },
+  FIXED: { isFixed: true },
+  ALL_FIXED: { isFixed: 'all' },
+  INSTEAD: { isInstead: true },
+  ASKS_FOR_VERDICT: { asksForVerdict: true },
+  SAME_AGAIN: { isSameAgain: true },
+  NEW_PRODUCT: { isNewProduct: true },
+};
+
 /** Nobody can tell what it is: the lead agent's own model reads it, and may as well answer in words as test. */
 const UNCLEAR: Classification = { intent: 'qa_task' };
 
@@ -98,32 +118,23 @@ export async function classifyTurnIntentAndScope(
   };
   const answer = await askForLabel(runtime, 'classifyTurnIntentAndScope', question, LABELS, isRefusal);
   const { label: named = UNCLEAR, text: written = '' } = answer ?? {};
-  const { text: tokens, ...rules } = readRule(written);
-  const said = tokens.replace(DENIED, ' ');
-  const text = answer && named.intent === 'qa_task' ? await withPlace(runtime, request, said) : said;
-  const changesRecords = /\bCHANGE\b/.test(text);
+  const { text: rest, ...rules } = readRule(written);
+  const said = rest.replace(DENIED, ' ');
+  // Nobody who could object reads the message before the whole app is looked at.
+  const isPlaceWanted = named.scope === 'broad' || mayMeanPlace(request);
+  const text =
+    answer && named.intent === 'qa_task' && isPlaceWanted ? await withPlace(runtime, request, said) : said;
+  const tokens = new Set(text.match(/\b[A-Z]+(?:_[A-Z]+)*\b/g));
+  const added = Object.entries(TOKENS).flatMap(([token, meaning]) => (tokens.has(token) ? meaning : []));
+  const sizes = added.flatMap(({ layout }) => layout ?? []);
   // "That is by design" reads like a remark, and nobody would close the issue for it.
-  const label = changesRecords && named === LABELS.CONVERSATION ? LABELS.QA_RECORDS! : named;
-  const isSameAgain = request.hasGoneInCircles === true && /\bSAME_AGAIN\b/.test(text);
-  const [size = '', ...others] = new Set(text.match(/\b(?:PHONE|TABLET|DESKTOP)_SIZE\b/g));
+  const label = tokens.has('CHANGE') && named === LABELS.CONVERSATION ? LABELS.QA_RECORDS! : named;
   return {
     ...label,
     ...readPlace(text, request),
+    ...Object.assign({}, ...added),
     // Who wants to see both leaves it to the agents.
-    ...(size && others.length === 0 && { layout: SIZES[size] }),
-    ...(isSameAgain && { isSameAgain }),
-    ...(/\bNEW_PRODUCT\b/.test(text) && { isNewProduct: true }),
-    ...(/\bAS_GUEST\b/.test(text) && { seenAs: 'guest' }),
-    ...(/\bSIGNED_IN\b/.test(text) && { seenAs: 'member' }),
-    ...(/\bACCEPT_CERTIFICATE\b/.test(text) && { acceptsCertificate: true }),
-    ...(/\bSAVE_PLAN\b/.test(text) && { savesPlan: true }),
-    ...(changesRecords && { changesRecords }),
-    ...(/\bRUN_PLANS\b/.test(text) && { runsPlans: true }),
-    ...(/\bBESIDES\b/.test(text) && { testsBesides: true }),
-    ...(/\bFIXED\b/.test(text) && { isFixed: true }),
-    ...(/\bALL_FIXED\b/.test(text) && { isFixed: 'all' }),
-    ...(/\bINSTEAD\b/.test(text) && { isInstead: true }),
-    ...(label === LABELS.CONVERSATION && /\bASKS_FOR_VERDICT\b/.test(text) && { asksForVerdict: true }),
+    layout: sizes.length === 1 ? sizes[0] : undefined,
     ...rules,
   };
 }
@@ -132,7 +143,7 @@ export async function classifyTurnIntentAndScope(
 async function withPlace(runtime: LeadAgent, request: ClassifierRequest, said: string): Promise<string> {
   // What ends the work of others is read once more.
   const isSaid = /\b(?:TEST_AT|ASK_WHERE)/.test(said);
-  if (isSaid || request.underWay !== undefined || !describePlaces(request)) return said;
+  if (isSaid || request.underWay !== undefined || request.isOnPhone) return said;
   const question = { system: PLACE_READER_PROMPT, prompt: describeRequest(request), timeoutMs: 20_000 };
   const place = await askForLabel(runtime, 'Reading where to test', question, PLACE_LABELS);
   return `${said} ${place?.text ?? ''}`;
@@ -144,106 +155,12 @@ const PLACE_LABELS = { TEST_AT_: true, TEST_AT: true, ASK_WHERE: true };
 const DENIED =
   /\b[A-Z]+(?:_[A-Z\d]+)*[*`]*\s?[:=(–—-][*`]*\s?(?:[Nn]o(?:ne)?|NO(?:NE)?|[Nn]\/[Aa]|[Ff]alse)\b(?=\W*(?:$|\n|[A-Z]{2}))/g;
 
-const SIZES: Readonly<Record<string, LayoutPreset>> = {
-  PHONE_SIZE: 'mobile',
-  TABLET_SIZE: 'tablet',
-  DESKTOP_SIZE: 'big_laptop',
-};
-
-function readPlace(
-  answer: string,
-  request: ClassifierRequest,
-): Pick<Classification, 'testsAt' | 'alsoAt' | 'movedFrom' | 'isPlaceUnclear' | 'forbidden'> {
-  const { targetUrl } = request;
-  if (request.isOnPhone) return {};
-  const offered = placesOf(request);
-  const placesBehind = (token: string): string[] =>
-    [...answer.matchAll(new RegExp(`\\b${token}_(\\d+)`, 'g'))].flatMap(
-      ([, number]) => offered[Number(number)]?.url || [],
-    );
-  const written = /\bTEST_AT\s+(\S+)/.exec(answer)?.[1];
-  const said = [...placesBehind('TEST_AT'), ...(written ? placeWritten(request, written) : [])];
-  // "Never open shop.test/admin" leaves the rest of the app, and every agent reads it.
-  const isPage = (place: string) =>
-    hasNonRootHttpPath(place) &&
-    [targetUrl, ...said].some(other => other !== place && isSameSite(other, place));
-  const forbidden = placesBehind('NOT_AT').filter(place => place === targetUrl || !isPage(place));
-  // What contradicts itself tells neither.
-  if (said.some(place => isAmong(forbidden, place))) return { isPlaceUnclear: true };
-  const avoids = forbidden.length > 0 && { forbidden };
-  if (/\bASK_WHERE\b/.test(answer) || (written && said.length === 0))
-    return { isPlaceUnclear: true, ...avoids };
-
-  // Whoever compares the app with another place does not leave it.
-  const own = said.find(place => place === targetUrl) ?? said[0];
-  const place = own ?? placeUnsaid(request, forbidden);
-  if (!place) return { isPlaceUnclear: true, ...avoids };
-  const [movedFrom] = placesBehind('SAME_APP_AS');
-  return {
-    ...avoids,
-    ...(place !== targetUrl && { testsAt: place, ...(movedFrom && { movedFrom }) }),
-    // Without a word of it they stay as they are.
-    ...(own && { alsoAt: said.filter((each, index) => !isAmong([own, ...said.slice(0, index)], each)) }),
-  };
-}
-
-/** Where nobody has told it, the app stays where it is only if the message names no other one. */
-function placeUnsaid(
-  { targetUrl, otherAddresses, avoided = [], isPlaceOpen }: ClassifierRequest,
-  forbidden: readonly string[],
-): string | undefined {
-  const isAllowed = (place: string) => !isAmong([...avoided, ...forbidden], place);
-  const others = otherAddresses.filter(isAllowed);
-  const places = [...(targetUrl && isAllowed(targetUrl) ? [targetUrl] : []), ...others];
-  const isOneApp = places.every(place => place === places[0] || isSameSite(place, places[0]));
-  return isOneApp && (!isPlaceOpen || others.length > 0) ? places[0] : undefined;
-}
-
-/** "http//beta dot shop dot test": a model knows what is meant. All parts of the name have to be the user's own. */
-function placeWritten(request: ClassifierRequest, written: string): string[] {
-  const address = ensureUrlProtocol(stripUrlTrailingPunctuation(written));
-  const listed = placesOf(request).find(({ url }) => isSameSite(url, address))?.url;
-  if (listed) return [listed];
-  const { text, targetUrl = '' } = request;
-  const words = plainWords(text).split(' ');
-  const { host = '', hostname, port = '' } = URL.parse(address) ?? {};
-  // "Take 4810" leaves the machine as it is.
-  const isSameMachine = hostname === URL.parse(targetUrl)?.hostname;
-  const parts = plainWords(isSameMachine ? port : host).split(' ');
-  return parts.every(part => part && words.includes(part)) ? [address] : [];
-}
-
-const isAmong = (places: readonly string[], place: string): boolean =>
-  places.some(each => isSameSite(each, place));
-
 const isRefusal = (error: unknown): boolean =>
   isRefusedForGood(messageOf(error), { statusCode: (error as { statusCode?: number }).statusCode });
 
-interface ClassifierRequest {
-  text: string;
-  /** The chat before it. */
-  messages: readonly ChatMessage[];
-  targetUrl: string | undefined;
-  /** The app is where it is, and has a name in place of an address. */
-  isOnPhone?: boolean;
-  /** In the message, and not of the site that is tested. */
-  otherAddresses: readonly string[];
-  /** Of other apps that were tested in this chat before. */
-  leftPlaces?: readonly string[];
-  /** The project's own address, where the chat has left it. */
-  projectUrl?: string;
-  /** Where the same is to be tested until now. */
-  alsoAt?: readonly string[];
-  /** What the user has noted for the project, as long as the chat has no place of its own. */
-  noted?: NotedPlaces;
+interface ClassifierRequest extends PlaceRequest {
   /** What holds for all tests unless the message takes it back, as the model reads it. */
   standing?: string;
-  /** Where the user wanted nothing tested so far. */
-  avoided?: readonly string[];
-  /** Nobody knew before the message where the user wants the tests. */
-  isPlaceOpen?: boolean;
-  /** Texts that the user has attached, with their names. */
-  files?: readonly string[];
   attachments: readonly { originalName: string }[];
   awaitsGoAhead: boolean;
   /** What agents do while the user writes. */
@@ -293,91 +210,6 @@ const HEARD_BY_AGENTS =
 
 const WENT_IN_CIRCLES =
   'agents went in circles at it, and were stopped. If the message wants the same done once more, and says nothing new that could help them, add the token SAME_AGAIN behind yours.';
-
-interface Place {
-  url: string | undefined;
-  /** How the user may speak of it. */
-  about: string;
-}
-
-/** All that a message may mean, under the numbers that the model gives back. */
-function placesOf({
-  targetUrl,
-  otherAddresses,
-  leftPlaces = [],
-  projectUrl,
-  noted,
-  messages,
-  files = [],
-}: ClassifierRequest): Place[] {
-  const storyOf = (url: string) =>
-    isSameSite(url, projectUrl) ? "the project's own address" : 'earlier in this chat';
-  return [
-    { url: targetUrl, about: 'the target product surface' },
-    ...otherAddresses.map(url => ({ url, about: 'in the message' })),
-    // Who comes back to an app calls it by its name, and not by its address.
-    ...leftPlaces.map(url => ({
-      url,
-      about: [storyOf(url), ...areasAt(messages, url), ...namedAs(messages, url)].join(', '),
-    })),
-    // A ticket or a test plan often says where. Most files do not, and leave the app where it is.
-    ...addressesInFiles(files, targetUrl).map(url => ({ url, about: 'in an attached file' })),
-    ...(noted?.addresses ?? [])
-      .filter(url => !isSameSite(url, targetUrl))
-      .map(url => ({ url, about: 'in a note of the user' })),
-  ];
-}
-
-/** "On localhost:3000, that's our staging": from then on it is "staging". */
-function namedAs(messages: readonly ChatMessage[], place: string): string[] {
-  const { host = '' } = URL.parse(place) ?? {};
-  const text = messages.find(({ role, text = '' }) => role === 'user' && text.includes(host))?.text;
-  return text && host ? [`of which the user wrote: "${clipped(text.replace(/\s+/g, ' '), MOST_SAID)}"`] : [];
-}
-const MOST_SAID = 150;
-
-const addressesInFiles = (files: readonly string[], targetUrl: string | undefined): string[] =>
-  [...new Set(files.flatMap(addressesIn))]
-    .filter(
-      (url, index, all) =>
-        !isSameSite(url, targetUrl) && all.findIndex(each => isSameSite(each, url)) === index,
-    )
-    .slice(0, MOST_IN_FILES);
-const MOST_IN_FILES = 8;
-
-function areasAt(messages: readonly ChatMessage[], place: string): string[] {
-  const areas = cardsOf(messages, 'findings')
-    .filter(({ data }) => data.places?.some(shown => isSameSite(`http://${shown}`, place)))
-    .flatMap(({ data }) => data.tested_areas.map(({ name }) => name));
-  return [...new Set(areas)].slice(-MOST_AREAS);
-}
-const MOST_AREAS = 6;
-
-/** Nothing where the message speaks of no place. "Not on shop.test" names only the app's own. */
-function describePlaces(request: ClassifierRequest): string {
-  const { text, targetUrl, otherAddresses, alsoAt = [], noted, isPlaceOpen } = request;
-  const places = placesOf(request);
-  const notes = noted?.notes ?? [];
-  const isOnlyApp = places.length === 1 && notes.length === 0 && addressesIn(text).length === 0;
-  if (request.isOnPhone || (isOnlyApp && !(targetUrl && isPlaceOpen))) return '';
-  const untilNow = places.flatMap(({ url = '' }, index) =>
-    index === 0 || isAmong(alsoAt, url) ? `TEST_AT_${index}` : [],
-  );
-  return [
-    ...places.flatMap(({ url, about }, index) => (url ? `TEST_AT_${index}: ${url} (${about})` : [])),
-    ...notes.map(text => `Note of the user: ${text}`),
-    WHERE,
-    targetUrl && !isPlaceOpen
-      ? `If nothing tells where, it is ${untilNow.join(' and ')}. If a place is meant that neither this list nor the message has an address for, add ASK_WHERE instead.`
-      : 'If nothing tells where, or a place is meant that neither this list nor the message has an address for, add ASK_WHERE instead.',
-    ...(targetUrl && otherAddresses.length > 0 ? [WHICH_APP] : []),
-  ].join('\n');
-}
-
-const WHERE = `Always add the TEST_AT token of the place where the user wants tests to run, now or later. Add several only if all of those places are to be tested, or compared with each other.
-What is only to be typed in, linked to or read is no such place, nor is a ticket, a document, a file, a link that works only once or somebody else's site.`;
-const WHICH_APP =
-  'For an address in the message, also tell which app is there, if anything says so: SAME_APP_AS_ with a number of this list, such as SAME_APP_AS_0, if it is that app on another port, machine or environment, or NEW_PRODUCT if it is none of these.';
 
 /** What the user has written since the lead agent's last word. An answer beside the work ends its own question, and not the work. */
 function writtenSince(messages: readonly ChatMessage[]): ChatMessage[] {

@@ -23,7 +23,7 @@ Definitions and priority rules:
 What the user wrote just before and nobody has finished is part of the message, unless the message takes it back: "Test the cart", followed by "thanks" or "as a guest", wants the cart tested.
 
 Does it belong to what was said before? "yes", "go", "the second one" or "again" mean what the assistant's last message and the latest QA context make of them.
-- GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, says that nothing stands in the way any more, or gives the account or the address that was asked for.
+- GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, says that nothing stands in the way any more, or gives the account or the address that was asked for. Who wants only a part of what waits, or leaves something out of it ("only the cart"), picks from it: QA_TASK_CONTINUATION.
 - QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?"). As the first message of a chat only if it means the work of another one ("same as yesterday", "what we tested last week, on the phone").
 - CONVERSATION: wants no work. It thanks or comments ("ok" or "great" after a result), or asks what was done, found or meant in this chat, also as a summary, a ticket or a mail for somebody else.
 
@@ -43,14 +43,13 @@ Is it anything else?
 Behind that token, add each of these that applies to QA work, and what the request itself asks for:
 - PHONE_SIZE, TABLET_SIZE or DESKTOP_SIZE: the user wants to see the product, or to have saved plans run, in the size of such a device and in no other.
 - AS_GUEST: the user wants everything tested without signing in ("as a guest", "don't log in"). SIGNED_IN: the user now wants it tested signed in.
+- TIMED: the user says how long all of the testing may take ("ten minutes at most", "just a quick five-minute check").
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate", or "go on" when the assistant asked about that).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
 - CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that, nor is what a TAKES_BACK token says.
-- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). BESIDES as well, if something else is to be tested, too ("… and check the new banner").
+- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). THERE as well, if the message says where they are to run ("on production"), and BESIDES, if something else is to be tested, too ("… and check the new banner").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is. ALL_FIXED in its place, if the message singles out none of it ("all fixed, check that it works now").
 - INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging") adds to it.
-- ASK_WHERE: the user wants it tested in a place for which the request has no address, such as "our staging" or "my own machine", and the target product surface is not that place.
-- TEST_AT and an address, as in "TEST_AT http://localhost:3000": the message names that place where it wants the tests, but so that no list of the request has it, because it is mistyped or written in words.
 
 Behind any token, CONVERSATION included, add NOT_AT_ with the number of a place that the request lists, or NOT_AT_0 for the target product surface, when the user wants nothing tested there at all ("not on production", "never test the live site"). Who only forbids something that could be done there ("place no orders on the live site") does not mean that.
 

@@ -41,6 +41,8 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
   if (decision.intent === 'qa_task') {
     const host = decision.concernsRecords ? undefined : refusedGenericTarget(runtime, session);
     if (host) return { kind: 'generic_target', host };
+    if (decision.taskMode === 'continuation' && turn.messages.length === 0)
+      return earlierTask(message, decision);
     const notes = turn.isPlaceUnclear && decision.concernsRecords ? [] : notesOnPlace(message);
     if (notes.length > 0) return { kind: 'task', notes: notesFor(message, decision) };
   }
@@ -61,11 +63,18 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
       return { kind: 'direct_task' };
     case 'coordinator':
       if (decision.isGoAhead && scope) return scope;
-      if (decision.taskMode === 'continuation' && turn.messages.length === 0) return taskOfOtherChat(message);
       if (decision.showsFirst) return previewedTask(message);
       if (isFresh && decision.scope === 'broad') return broadTask(message);
       return { kind: 'follow_up', relation: relationOf(message, decision) };
   }
+}
+
+/** "Same as yesterday, but on production" says where only to those who know where that was. */
+async function earlierTask(message: Incoming, decision: TurnPreflightDecision): Promise<Wish> {
+  const { initialUrl } = message.session.config;
+  const notes = await taskOfOtherChat(message);
+  if (message.session.config.initialUrl !== initialUrl) await askModel(message);
+  return { kind: 'task', notes: [...notes, ...notesFor(message, decision)] };
 }
 
 /** All that the model has read in a message, whether that is a reply or not. Nothing for what stands beside the tests. */
@@ -88,10 +97,12 @@ export async function takeUpRequest(
     turn.layout ??= foundInSize(turn, session.config);
   await (before ? ask({ ...message, ...read }, before) : askBeside(message));
   turn.asksForRuns = runsPlans;
+  turn.runsThere = read.runsThere === true;
   turn.asksBesidesRuns = runsPlans && testsBesides === true;
   turn.savesEarlier = concernsRecords && savesPlan === true;
   turn.asksForChange ||= changesRecords === true;
   turn.isAfterFix ||= isFixed !== undefined;
+  turn.isTimed = read.isTimed === true;
 }
 
 function addedTo({ runtime }: Incoming, decision: TurnPreflightDecision): readonly AskedFor[] | undefined {
@@ -304,8 +315,9 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
   turn.isPlaceUnclear = isPlaceUnclear;
   turn.wasPlaceUnclear = isPlaceUnclear;
   turn.alsoAt = isPlaceUnclear && initialUrl ? [initialUrl] : alsoAt;
-  // What wants nothing tested leaves open what was open before.
-  if (intent === 'qa_task') await keepPlaces(runtime, isPlaceUnclear ? otherAddresses : undefined);
+  // What wants nothing tested leaves open what was open before: "Rename the staging plan"
+  const wantsTest = intent === 'qa_task' && (!classification.concernsRecords || classification.runsPlans);
+  if (wantsTest) await keepPlaces(runtime, isPlaceUnclear ? otherAddresses : undefined);
   else if (!turn.wasPlaceOpen) await keepPlaces(runtime, undefined);
   await forbidPlaces(message, classification);
   // "Test staging, and never order anything in the live shop" is about another place than the one that is tested.

@@ -1,14 +1,7 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { isStopReply } from './stopReply.ts';
 
-/** Of the lead agent itself, and not of an agent that it has sent out. */
-export const isOwnWord = ({ role, childAgent }: ChatMessage): boolean => role === 'model' && !childAgent;
-
-/** All that it said in its last answer. Behind the model's own words may stand what the engine had to add. */
-export function lastWordsIn(messages: readonly ChatMessage[]): ChatMessage[] {
-  const until = messages.slice(0, messages.findLastIndex(isOwnWord) + 1);
-  return until.slice(until.findLastIndex(({ role }) => role === 'user') + 1).filter(isOwnWord);
-}
+export { isOwnWord, lastWordsIn } from '../chat/said.ts';
 
 /** Messages with which the lead agent itself asks for something that its task needs. */
 const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction', 'pause_for_device_setup']);

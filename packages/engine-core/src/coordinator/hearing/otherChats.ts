@@ -11,20 +11,21 @@ import { entryBehindAction, tasksOfOtherChats } from '../conversation/grounding.
 import type { LeadAgent } from '../lead.ts';
 import { ask } from './askedFor.ts';
 import { changeTarget, isSameSite } from './targetAddress.ts';
-import type { Incoming, Wish } from './wish.ts';
+import type { Incoming } from './wish.ts';
 
-export async function taskOfOtherChat(message: Incoming): Promise<Wish> {
+/** What the model has to know of it. */
+export async function taskOfOtherChat(message: Incoming): Promise<string[]> {
   const { runtime, session, otherAddresses = [] } = message;
   const meant = await tasksMeant(message, await tasksOfOtherChats(runtime, session, MOST_TASKS));
   const [latest] = meant;
-  if (!latest) return { kind: 'task', notes: [NO_EARLIER_TASK] };
+  if (!latest) return [NO_EARLIER_TASK];
   const before = meant.toReversed().map(({ goal, timestamp }) => ({ text: goal, at: timestamp }));
   await ask(message, before);
   await takeOverFrom(runtime, meant);
   if (otherAddresses.length === 0) await goWhereItWas(runtime, session, latest.sessionId);
   const files = runtime.chat.attachments.map(({ originalName }) => originalName).join(', ');
   const theirs = files && `[Your agents have these files, which may belong to it: ${files}]`;
-  return { kind: 'task', notes: [buildPersistedRecallContext(meant, null) ?? '', AS_EARLIER, theirs] };
+  return [buildPersistedRecallContext(meant, null) ?? '', AS_EARLIER, theirs];
 }
 
 /** A busy morning has more of them than the one that is to be like yesterday leaves room for. */

@@ -1,3 +1,4 @@
+import { tellAccount } from '../../issues/seenAs.ts';
 import { findKnownIssue, type KnownIssue } from '../chat/knownIssue.ts';
 import { describeCuration } from '../conversation/grounding.ts';
 import { layoutToSee } from './foundInSize.ts';
@@ -14,16 +15,18 @@ export async function retest({ runtime, turn, session, text }: Incoming): Promis
   turn.isPlaceUnclear = false;
   const issue = await findKnownIssue(runtime, session, issueId);
   turn.layout = issue && layoutToSee(issue, session.config);
+  turn.isAsGuest = issue?.evidence?.account === '';
   const notes = [describeCuration(runtime), issue ? describeIssueToRetest(issue) : ''];
   return { kind: 'retest', issueId, notes };
 }
 
 /** What the user's request for a re-test leaves out: how the issue came about. */
-const describeIssueToRetest = ({ title, description, repro_steps, stored }: KnownIssue): string =>
+const describeIssueToRetest = ({ title, description, repro_steps, stored, evidence }: KnownIssue): string =>
   [
     `Issue: ${title}`,
     description,
     stored?.url && `Address: ${stored.url}`,
+    evidence?.account !== undefined && `Seen ${tellAccount(evidence.account)}: test it so again.`,
     'Steps:',
     ...repro_steps.map(step => `- ${step}`),
   ]

@@ -1,6 +1,7 @@
 // What becomes of a message: who gets it, and what the model knows then.
 import type { AttachmentMeta, ChatMessage, SessionPauseState } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { textOf } from '../../runtime/runtime.fixture.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { OFFERED_TESTS } from './offeredTests.ts';
@@ -279,13 +280,11 @@ test.each([
   expect(opened).not.toContain('https://shop.test/admin');
 });
 
-test.each([
-  ['Not on https://shop.test! Test the cart', true],
-  ['Test the cart', false],
-])('"%s": the model is asked where: %s', async (text, isAsked) => {
-  const chat = newChat({ [text]: 'QA_TASK_SPECIFIC ASK_WHERE' });
-  await chat.send(text);
-  expect(JSON.stringify(chat.requests[0]?.prompt).includes('Always add the TEST_AT token')).toBe(isAsked);
+test('each place is listed once, however often it was named', async () => {
+  const chat = newChat();
+  await chat.send('Test the cart on staging.test (https://staging.test/)');
+  const asked = chat.requests.flatMap(({ prompt }) => textOf(prompt).match(/^TEST_AT_\d: \S+/gm) ?? []);
+  expect([...new Set(asked)]).toEqual(['TEST_AT_0: https://shop.test/', 'TEST_AT_1: https://staging.test']);
 });
 
 test('an app on a phone is where it is, whatever link it is to open', async () => {

@@ -13,7 +13,7 @@ import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
 import { taskBehind } from './takeUpMessage.ts';
-import { keepConfig } from './targetAddress.ts';
+import { keepConfig, readAddresses } from './targetAddress.ts';
 import { readReply } from './waitReply.ts';
 import type { Incoming, Wish } from './wish.ts';
 
@@ -104,11 +104,16 @@ async function waitReply(message: Incoming): Promise<Wish | undefined> {
 
 /** "1 and 3" */
 async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
-  const { turn, text } = message;
+  const { runtime, turn, session, text } = message;
   const offer = lastWordsIn(turn.messages).findLast(message => extractNumberedMenu(message.text));
   const selection = resolveMenuSelection(offer?.text, text);
   if (!selection) return undefined;
-  await ask({ ...message, text: selection.selectedOptions.join('; ') }, []);
+  const picked = { ...message, text: selection.selectedOptions.join('; ') };
+  // "1. Staging, 2. The live shop"
+  if (turn.wasPlaceOpen) {
+    await askModel({ ...picked, otherAddresses: readAddresses(runtime, session, picked.text).others });
+  }
+  await ask(picked, []);
   turn.asksForTest = 'anew';
   return { kind: 'task', notes: [buildMenuSelectionTask(selection)] };
 }
@@ -125,7 +130,7 @@ async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
 /** Perhaps elsewhere than before, and with new wishes: "The cart, on the phone, and save it as a plan". */
 async function sameTask(message: Incoming, read: Classification): Promise<Wish> {
   const { runtime, turn, halted } = message;
-  if (read.asksForVerdict) return VERDICT;
+  if (read.intent === 'conversation' && read.asksForVerdict) return VERDICT;
   // A bare "SAVE10" may pass for a remark. Whoever asks what has stopped the agents gets an answer first.
   const isReply = read.intent === 'qa_task' || (read.intent === 'conversation' && !halted);
   if (isReply && askedInVain(runtime)) turn.asksForTest = 'further';

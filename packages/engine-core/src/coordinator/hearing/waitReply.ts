@@ -12,7 +12,7 @@ import type { Incoming, ReplyMeaning } from './wish.ts';
 /** People reply briefly and in any language, and what they reply may read like an order: "Cancel my order". */
 const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
 - ANSWER: the reply gives what was asked for or says where it is, says that what the agent waits for is there now, agrees, tells the agent to go on, to try again or to do without it. A bare word, name, number, link or code is an ANSWER.
-- ELSEWHERE: the reply says that the app itself is at another address than where the agent looked for it, or that it shall be tested at another one. A link that the agent shall open in the middle of its task is an ANSWER.
+- ELSEWHERE: the reply says that the app itself is at another address than where the agent looked for it, or that it shall be tested at another one, such as a staging server whose address the agent has asked for. A link that the agent shall open in the middle of its task is an ANSWER.
 - WAIT: the agent shall wait longer and then look again, or the user needs time.
 - VERDICT: the user asks whether the app, or a part of it, is fine or ready to be released, or what is broken in it.
 - QUESTION: the user asks something else back, wants to know how it stands, or answers something else that was asked since.

@@ -13,19 +13,23 @@ test.each([
   await end();
 });
 
-test.each([
-  ['{"authMode":"under_test","requiredCapabilities":["x"],"allowAuthStateMutation":"true"}', {}],
-  ['```json\n{"authMode":"under_test","allowAuthStateMutation":true}\n```', { allowAuthStateMutation: true }],
-])('the model answers %s', (answer, permission) => {
-  expect(parseDirectTaskSpawnOptions(answer)).toEqual({
-    controls: { authMode: 'under_test' },
-    ...permission,
-  });
-});
+const NOTHING = { allowExternalNavigation: false, allowAuthStateMutation: false };
 
-test.each(['null', 'The user wants to test the login.'])(
-  'the model answers %s, which tells nothing',
-  answer => {
-    expect(parseDirectTaskSpawnOptions(answer)).toEqual({ controls: {} });
-  },
-);
+test.each([
+  [
+    '{"authMode":"under_test","requiredCapabilities":["x"],"allowAuthStateMutation":"true"}',
+    { ...NOTHING, authMode: 'under_test' },
+  ],
+  [
+    '```json\n{"requiredCapabilities":["sms_verification"],"allowAuthStateMutation":true}\n```',
+    {
+      ...NOTHING,
+      requiredCapabilities: { capabilities: ['sms_verification'] },
+      allowAuthStateMutation: true,
+    },
+  ],
+  ['null', NOTHING],
+  ['The user wants to test the login.', NOTHING],
+])('the model answers %s', (answer, expected) => {
+  expect(parseDirectTaskSpawnOptions(answer)).toEqual(expected);
+});

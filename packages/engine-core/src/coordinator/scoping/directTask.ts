@@ -1,10 +1,14 @@
 // A focused task goes to its agent in the user's own words. One small model call tells how the agent has to be started.
-import type { ChatSession } from '@zorvanta/shared-types';
+import { type ChatSession, isRecord } from '@zorvanta/shared-types';
 import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
 import { askAside } from '../conversation/askAside.ts';
 import type { LeadAgent } from '../lead.ts';
-import { readCapabilities } from './areaIntent.ts';
-import { completeControls, type IntentProducerControls, normalizeControls } from './intentRepair.ts';
+import {
+  readAreaAuthMode,
+  readAreaAuthSurfaceKind,
+  readAreaIdentityPosture,
+  readCapabilities,
+} from './areaIntent.ts';
 
 /** The user's own words, with a name for it and how an agent has to approach it. */
 export async function describeDirectTask(runtime: LeadAgent, session: ChatSession, text: string) {
@@ -42,7 +46,7 @@ const TITLE_TASK = `Name what is to be tested in the task below: the feature, pa
 
 // ---- How to approach it
 
-/** How the agent has to approach the task. Without an answer the user's wording alone has to tell. */
+/** Without an answer the agent finds out by itself. */
 async function resolveDirectTaskSpawnOptions(runtime: LeadAgent, { config }: ChatSession, taskText: string) {
   const { initialUrl } = config;
   const availableCapabilities = readCapabilities(config.availableCapabilities);
@@ -54,11 +58,7 @@ async function resolveDirectTaskSpawnOptions(runtime: LeadAgent, { config }: Cha
     timeoutMs: 8000,
     maxRetries: 1,
   });
-  const { controls, ...options } = parseDirectTaskSpawnOptions(answer);
-  return {
-    ...completeControls(runtime, 'direct task', controls, { taskText }),
-    ...options,
-  };
+  return parseDirectTaskSpawnOptions(answer);
 }
 
 const DIRECT_TASK_AREA_INTENT_SYSTEM = `Classify the user's direct QA task into typed controls for a browser run.
@@ -73,24 +73,22 @@ Rules:
 - allowAuthStateMutation: true only when the user explicitly asks to test authentication or roles by changing cookies, local storage or session storage; never to get around missing rights or to reach a protected page.
 - Infer nothing from generic wording: when unsure use null, [] or false.`;
 
-interface DirectTaskOptions {
-  controls: IntentProducerControls;
-  /** Only ever from the model's explicit answer, never from wording. */
-  allowAuthStateMutation?: true;
-}
-
 const directTaskMessage = (
   task: string,
   { initialUrl, availableCapabilities }: { initialUrl?: string; availableCapabilities: readonly string[] },
 ): string =>
   `Project target URL: ${initialUrl || '(none)'}\nAvailable capabilities: ${JSON.stringify(availableCapabilities)}\nUser task:\n${task.trim()}`;
 
-export function parseDirectTaskSpawnOptions(answer: string): DirectTaskOptions {
+export function parseDirectTaskSpawnOptions(answer: string) {
   const value = readJsonAnswer(answer);
-  if (!value || typeof value !== 'object') return { controls: {} };
-  const given = value as Record<string, unknown>;
+  const given = isRecord(value) ? value : {};
+  const capabilities = readCapabilities(given.requiredCapabilities);
   return {
-    controls: normalizeControls(given),
-    ...(given.allowAuthStateMutation === true && { allowAuthStateMutation: true }),
+    authMode: readAreaAuthMode(given.authMode),
+    authSurfaceKind: readAreaAuthSurfaceKind(given.authSurfaceKind),
+    identityPosture: readAreaIdentityPosture(given.identityPosture),
+    requiredCapabilities: capabilities.length > 0 ? { capabilities } : undefined,
+    allowExternalNavigation: given.allowExternalNavigation === true,
+    allowAuthStateMutation: given.allowAuthStateMutation === true,
   };
 }

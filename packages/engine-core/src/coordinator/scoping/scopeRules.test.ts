@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlanItem, ScopeArea } from '../../contracts/checkpoints.ts';
+import { arrangeSignIn } from './signIn.ts';
 import { applySignupLoginMerge, MERGED_AREA_NAME } from './signupLoginMerge.ts';
 
 const area = (name: string, more: Partial<ScopeArea> = {}): ScopeArea => ({
@@ -84,4 +85,18 @@ test('in an app with one address for everything, no other area goes with them', 
     { area: 'Home' },
   ]);
   expect(initialPlans[0]!.focus).toEqual(expect.arrayContaining(['Test Account creation', 'Test Login']));
+});
+
+test('whoever tests an entrance begins signed out, also where the model has not said so', () => {
+  const areas = ['Login', 'Register', 'Login history'].map(name => area(name));
+  const scope = { areas, needs: [], initial_plans: areas.map(each => planOf(each)) };
+  const plans = arrangeSignIn(scope, { hasAccount: true }).map(({ plan }) => [
+    plan.authMode,
+    plan.authSurfaceKind,
+  ]);
+  expect(plans).toEqual([
+    ['under_test', 'login'],
+    ['under_test', 'signup'],
+    [undefined, undefined],
+  ]);
 });

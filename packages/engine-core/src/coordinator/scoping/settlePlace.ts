@@ -1,6 +1,6 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
-import { changeTarget, isForbidden } from '../hearing/targetAddress.ts';
+import { changeTarget, isForbidden, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { foreignAddresses, isInLeftApp } from './ownSite.ts';
 
@@ -14,11 +14,13 @@ export async function settlePlace(
   named: readonly (string | undefined)[] = [],
 ): Promise<string | undefined> {
   const { turn } = runtime;
-  const place = named.find(entry => /^https?:\/\//i.test(entry ?? '') && URL.canParse(entry!));
+  const places = named.filter(entry => /^https?:\/\//i.test(entry ?? '') && URL.canParse(entry!));
   if (!turn.isPlaceUnclear) {
-    const isOpen = !place && !turn.wasPlaceUnclear && turn.alsoAt?.length;
+    const isOpen = places.length === 0 && !turn.wasPlaceUnclear && turn.alsoAt?.length;
     return isOpen ? NAME_PLACE : undefined;
   }
+  // Everybody knows the chat's own address, and who means another place would have production tested.
+  const place = places.find(entry => !isSameSite(entry, session.config.initialUrl));
   if (!place) return ASK_WHERE;
   const [foreign] = await foreignAddresses(runtime, session, [place]);
   if (foreign) return whyForeign(runtime, session, foreign);

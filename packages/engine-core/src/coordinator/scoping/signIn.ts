@@ -59,12 +59,14 @@ export function arrangeSignIn(scope: ScopeCheckpointData, { hasAccount, method }
   }));
   const planned = scope.initial_plans.flatMap((plan): ApprovedPlan[] => {
     const needsAccount = isBehindLogin(scope, plan);
-    const isEntrance = plan.authSurfaceKind !== undefined || isNothingBut('login', plan.area);
-    const isSignup = plan.authSurfaceKind === 'signup' || isNothingBut('signup', plan.area);
-    if (method === 'skip' && (needsAccount || isEntrance || isSignup)) {
+    const entrance = (['signup', 'login'] as const).find(kind => isNothingBut(kind, plan.area));
+    const { authSurfaceKind: surface = entrance } = plan;
+    if (method === 'skip' && (needsAccount || surface)) {
       return [{ plan, whyUntested: SIGN_IN_UNWANTED }];
     }
-    if (method === 'login' && isSignup) return withoutSignup(plan);
+    if (method === 'login' && surface === 'signup') return withoutSignup(plan);
+    if (entrance)
+      return [{ plan: { ...plan, authMode: plan.authMode ?? 'under_test', authSurfaceKind: surface } }];
     if (!needsAccount || !(hasAccount || method === 'register')) return [{ plan }];
     const { authMode = 'precondition', authSurfaceKind = 'authenticated_area' } = plan;
     return [{ plan: { ...withoutAccountNote(plan), authMode, authSurfaceKind } }];

@@ -21,7 +21,6 @@ import {
   resolveNavigableStartUrl,
   withoutMissingCapabilities,
 } from '../scoping/areaIntent.ts';
-import { repairIntentProducerControls } from '../scoping/intentRepair.ts';
 import { foreignAddresses, isLeftPlace, withoutAddresses } from '../scoping/ownSite.ts';
 import { settlePlace, whyForeign } from '../scoping/settlePlace.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -52,7 +51,7 @@ export async function decideOrder(
   if (isForced) runtime.log('info', 'CoordinatorRuntime', 'spawn_agent: turned into a discovery', { label });
 
   const task = { ...args, label, prompt, is_discovery: isForced || args.is_discovery };
-  const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task, isModelCall);
+  const wanted = resumes?.intent?.area ?? resolveIntent(runtime, session, task);
   // An agent goes to the addresses that it reads.
   const read = extractHttpUrls(prompt).filter(url => isLeftPlace(runtime, session, url));
   const foreign = resumes
@@ -119,26 +118,12 @@ function withLayout(
   return isOther && !intent.layout && config.platform !== 'mobile' ? { ...intent, layout } : intent;
 }
 
-function resolveIntent(
-  runtime: LeadAgent,
-  { config }: ChatSession,
-  args: SpawnArgs,
-  isModelCall: boolean,
-): AreaIntent {
-  const { label, prompt, tests_logged_out } = args;
+function resolveIntent(runtime: LeadAgent, { config }: ChatSession, args: SpawnArgs): AreaIntent {
   const scope = readScope(args.scope);
-  const repair = isModelCall
-    ? repairIntentProducerControls(args, { label, prompt, scope })
-    : { controls: args, repairedFields: [] };
-  if (repair.repairedFields.length > 0) {
-    const details = { label, repairedFields: repair.repairedFields };
-    runtime.log('warn', 'CoordinatorRuntime', 'intent_producer_contract: repaired spawn controls', details);
-  }
   const base = normalizeAreaIntent({
     spawnArgs: {
-      ...repair.controls,
+      ...args,
       isDiscovery: args.is_discovery === true,
-      tests_logged_out,
       scope,
       startUrl: resolveNavigableStartUrl(scope ?? [], config.initialUrl),
     },

@@ -4,7 +4,6 @@ import type { PlanItem } from '../../contracts/checkpoints.ts';
 import { broadenScopeForSignup } from '../../scope/navigationScope.ts';
 import { latestScope } from '../chat/pendingScope.ts';
 import type { LeadAgent } from '../lead.ts';
-import { completeControls } from '../scoping/intentRepair.ts';
 import { isAlsoMeant } from '../scoping/ownSite.ts';
 import { describeSignInMethod, type SignIn } from '../scoping/signIn.ts';
 import type { SpawnArgs } from './order.ts';
@@ -25,9 +24,9 @@ export function buildSpawnArgs(
   const { layout } = latestScope(runtime.turn.messages).card?.data ?? {};
   return plans.map(plan => {
     const task = buildChildPromptFromPlan(plan, config.platform === 'mobile');
-    const { area, focus, url } = plan;
+    const { area, url: _url, focus: _focus, skip: _skip, ...approach } = plan;
     return {
-      ...completeControls(runtime, 'scope plan', plan, { area, focus, url, ...task }),
+      ...approach,
       type: 'explorer',
       label: area.trim() || 'Explorer',
       scope: task.scope,

@@ -1,8 +1,8 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import { movedTo } from '../../plans/planAddresses.ts';
-import { appAt } from '../../scope/navigationBoundary.ts';
+import { appAt, isCounterpart } from '../../scope/navigationBoundary.ts';
 import { placesIn } from '../../scope/userPlaces.ts';
-import { isForbidden, isFormerPlace, isSameSite } from '../hearing/targetAddress.ts';
+import { isForbidden, isFormerPlace, isSameSite, leftPlaces } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { isAlsoMeant, isNamedSite } from '../scoping/ownSite.ts';
 
@@ -20,7 +20,11 @@ export function inPlaceOfChat<Plan>(
   if (!from || !to || isSameSite(from.href, to.href)) return plan;
   // The chat may have been there from its beginning.
   const isNamed = isAlsoMeant(runtime, to.href) || isNamedSite(placesIn([runtime.turn.goal]), to.href);
-  const isWanted = appAt(from.href) === appAt(to.href) && isNamed;
+  // A plan of staging may be meant for production, and for the user's own machine, but none of the manual for either.
+  const former = leftPlaces(runtime, session.config).filter(left => isFormerPlace(runtime, session, left));
+  const isOfApp = [to.href, ...former].some(place => isCounterpart(place, from.href));
+  const isWanted =
+    ((isNamed || runtime.turn.runsThere) && isOfApp) || (isNamed && appAt(from.href) === appAt(to.href));
   const isLeft = isFormerPlace(runtime, session, from.href) || isForbidden(runtime, from.href);
   return isWanted || isLeft ? movedTo(plan, from, to) : plan;
 }

@@ -207,6 +207,21 @@ test('plans that are to run in two places run in both', async () => {
   expect(labels).toEqual(['Run: Plan a', 'Run: Plan a, staging.shop.test']);
 });
 
+test.each([
+  ['Run my plans', 'TEST_AT_0', 'https://staging.shop.test/cart'],
+  ['Run my plans on production', 'THERE TEST_AT_0', 'https://shop.test/cart'],
+  ['Run my plans on localhost:3000', 'TEST_AT_1 SAME_APP_AS_0', 'http://localhost:3000/cart'],
+  ['Run my plans on localhost:3000', 'TEST_AT_1 NEW_PRODUCT', 'https://staging.shop.test/cart'],
+])('a plan that was made on staging, after "%s" (%s)', async (text, place, opened) => {
+  const steps = [{ text: 'Open https://staging.shop.test/cart', type: 'action' as const }];
+  const { chat, started } = chatWithPlans([{ ...planNamed('a'), steps }], () => `QA_RECORDS ${place}`);
+  // The lead agent names the chat's own address out of habit.
+  const scope = ['https://shop.test/'];
+  chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '', scope }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([`Open ${opened}`]);
+});
+
 test('a plan that passes again is no reason against a release any more, and one that fails still is', async () => {
   const { chat, runner, started } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS');
   const verdictAfter = async (...runs: ('failed' | 'passed')[]) => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { describeUserWords, wordsBehindRun } from './userWords.ts';
+import { CoordinatorTurn } from '../turn.ts';
+import { describeUserWords, laterWords, wordsBehindRun } from './userWords.ts';
 
 const said = (texts: readonly string[]) => texts.map(text => ({ text }));
 
@@ -33,4 +34,12 @@ test('agents read all that was said in the order in which it was said, whatever 
   const inOrder = new RegExp(userTexts.join('\\s+'));
   expect(describeUserWords({ userTexts: said(userTexts), goal }, 'Test the shop')).toMatch(inOrder);
   expect(wordsBehindRun({ userTexts: said(userTexts), goal })).toMatch(inOrder);
+});
+
+test('who has to keep to a time knows how late it is', () => {
+  const turn = Object.assign(new CoordinatorTurn(), { messageAt: Date.now() - 11 * 60_000 });
+  const later = laterWords(turn, true);
+  expect(later()).toContain('11 min since');
+  expect(later()).toBe('');
+  expect(laterWords(turn)()).toBe('');
 });

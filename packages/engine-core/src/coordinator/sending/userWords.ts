@@ -51,14 +51,26 @@ export function describeUserWords(said: Words, prompt: string): string | undefin
 }
 
 /** For an agent at work. "The red one, but never really pay" may be the answer to another one's question. */
-export function laterWords(turn: CoordinatorTurn): () => string | undefined {
+export function laterWords(turn: CoordinatorTurn, isTimed = false): () => string | undefined {
   let heard = turn.userTexts.length;
+  const tellTime = isTimed ? clockOf(turn) : () => '';
   return () => {
     const words = shortened(turn.userTexts.slice(heard).map(tell));
     heard = turn.userTexts.length;
-    return (
+    const news =
       words &&
-      `THE USER HAS WRITTEN MEANWHILE:\n"""\n${words}\n"""\nIt is no further task, and needs no answer. But what it forbids, leaves out, corrects or demands of every test holds for you from now on.`
-    );
+      `THE USER HAS WRITTEN MEANWHILE:\n"""\n${words}\n"""\nIt is no further task, and needs no answer. But what it forbids, leaves out, corrects or demands of every test holds for you from now on.`;
+    return [news, tellTime()].filter(Boolean).join('\n\n');
+  };
+}
+
+/** Nobody keeps to "ten minutes at most" without one. */
+function clockOf({ startedAt, messageAt = startedAt }: CoordinatorTurn): () => string {
+  let told = 0;
+  return () => {
+    const minutes = Math.floor((Date.now() - messageAt) / 60_000);
+    if (minutes <= told) return '';
+    told = minutes;
+    return `It is ${minutes} min since the user asked for this. When the time that the user has given is over, report at once what you have, and what is left untested.`;
   };
 }
