@@ -118,7 +118,8 @@ export interface FindingsVerdict {
   recommendation: (typeof RECOMMENDATIONS)[number];
   /** One sentence. */
   rationale: string;
-  not_tested: { area: string; reason: string }[];
+  /** `is_aside`: the lead agent tells of it, and no release has to wait for it. */
+  not_tested: { area: string; reason: string; is_aside?: true }[];
   /** What speaks against a release besides the card's issues, in words: it stands when the user dismisses them all. */
   other_concerns?: string;
   /** They alone are reason enough for "do_not_ship". */

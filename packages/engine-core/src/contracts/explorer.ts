@@ -19,6 +19,8 @@ export interface ExplorerDeps extends TesterDeps {
   takesOverPage?: boolean;
   /** Other agents have worked in its browser, on other things. */
   isBrowserUsed?: boolean;
+  /** In its browser, as `IssueEvidence.account` has it. */
+  signedInAs?: string;
   /** Where the work begins, or a text that names it first. Without it that is the task. */
   startUrl?: string;
   /** Without it the project has no name, and the user gets no notification. */
@@ -85,6 +87,8 @@ export interface ExplorerResult {
   visitedUrls?: string[];
   /** The first of them was loaded for it, and not left open by another agent. */
   hasLoadedFirst?: true;
+  /** With which it was signed in at last, as `IssueEvidence.account` has it. */
+  account?: string;
   /** What it has done without any control of the app: "change the view to 390x844", a reload. */
   moves?: string[];
   notices?: SessionNotice[];

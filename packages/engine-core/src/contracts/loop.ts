@@ -166,6 +166,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   typed?: string;
   /** The text was sent with the Enter key. */
   pressedEnter?: true;
+  /** The address that it asked for, without secrets. The application may have led elsewhere. */
+  requestedUrl?: string;
   /** Pressed together. */
   keys?: string[];
   /** Held during a click, such as Control. */

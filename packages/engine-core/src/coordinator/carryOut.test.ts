@@ -24,6 +24,7 @@ function newChat(label: string, options: CoordinatorOptions = {}) {
     question(prompt) {
       if (prompt.includes('exactly one token')) return say(label);
       if (prompt.includes('Name what is to be tested')) return say('Login Flow');
+      if (prompt.includes('typed controls')) return say('{"authMode":"under_test"}');
       return undefined;
     },
     ...options,

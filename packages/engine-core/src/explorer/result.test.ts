@@ -8,7 +8,12 @@ import {
 } from './discoveredAreas.ts';
 import { newExplorer } from './explorer.fixture.ts';
 import { buildInterruptedDraftTestCase } from './interruptedDraft.ts';
-import { buildPostLoopFallbackResult, extractLoopAttemptedActions, formatLoopAttempt } from './result.ts';
+import {
+  buildPostLoopFallbackResult,
+  extractLoopAttemptedActions,
+  formatLoopAttempt,
+  lookOf,
+} from './result.ts';
 import { ExplorerTurn } from './types.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -162,3 +167,14 @@ test('a loop that a guard ended tells how far the agent came in this turn', () =
 });
 
 const fact = (text: string) => ({ fact: text, purpose: 'context_only' as const });
+
+test.each([
+  [['/cart', '/search'], undefined, '/search'],
+  [['/cart', '/search'], true, '/cart, /search'],
+  [['/cart'], undefined, '/cart'],
+] as const)(
+  'of %j, the first loaded for the agent: %s, it has looked at "%s"',
+  (pages, hasLoadedFirst, seen) => {
+    expect(lookOf({ visitedUrls: [...pages], hasLoadedFirst })).toBe(`look at ${seen}`);
+  },
+);

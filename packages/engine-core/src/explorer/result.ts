@@ -2,6 +2,7 @@
 import type { RevealedFact, TraceEntry } from '@zorvanta/shared-types';
 import { type ExplorerResult, LOOKED_AT, SIGNED_IN, VIEWED_AT } from '../contracts/explorer.ts';
 import type { RunLoopResult, ToolCall } from '../contracts/loop.ts';
+import { accountAfter } from '../issues/seenAs.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { extractVisitedUrlsFromTrace, normalizeObservedUrl } from '../scope/scopeGrounding.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
@@ -20,20 +21,32 @@ export function getResult(runtime: Explorer): ExplorerResult {
   const result = turn.lastResult ?? resultWithoutOutcome(runtime);
   const revealedFacts = mergeFacts(result.revealedFacts ?? [], runtime.turnFacts.getRuntimeRevealedFacts());
   const visitedUrls = result.visitedUrls ?? listVisitedUrls(runtime);
-  // A phone has no addresses.
-  const looks = turn.isLookEnough ? [LOOKED_AT + (visitedUrls.join(', ') || 'the app')] : [];
+  const hasLoadedFirst = turn.startPage?.isLoaded;
+  const looks = turn.isLookEnough ? [lookOf({ visitedUrls, hasLoadedFirst })] : [];
   const deeds = [...runtime.deeds, ...looks].slice(-MOST_DEEDS);
   const moves = [...runtime.moves].slice(-MOST_DEEDS);
+  const account = accountAfter(runtime.conversationTrace, runtime.baseDeps.signedInAs);
   return {
     ...result,
     ...(deeds.length > 0 && { deeds }),
     observationCount: extractLoggedObservations(runtime).length,
     ...(revealedFacts.length > 0 && { revealedFacts }),
     ...(visitedUrls.length > 0 && { visitedUrls }),
-    ...(turn.startPage?.isLoaded && { hasLoadedFirst: true as const }),
+    ...(hasLoadedFirst && { hasLoadedFirst }),
     ...(moves.length > 0 && { moves }),
+    ...(account !== undefined && { account }),
     ...(turn.notices.length > 0 && { notices: turn.notices }),
   };
+}
+
+/** The page on which an earlier agent had stopped is none that this one has looked at, unless it stayed there. */
+export function lookOf({
+  visitedUrls = [],
+  hasLoadedFirst,
+}: Pick<ExplorerResult, 'visitedUrls' | 'hasLoadedFirst'>): string {
+  const opened = hasLoadedFirst ? visitedUrls : visitedUrls.slice(1);
+  // A phone has no addresses.
+  return LOOKED_AT + ((opened.length > 0 ? opened : visitedUrls).join(', ') || 'the app');
 }
 
 /** What the turn has brought so far, which no kind of end may lose. */

@@ -1,7 +1,7 @@
 // What an Explorer's model reads before anything else: the system text and the tools of its first request.
 
 import type { IssueRecord, ProjectMemoryItem, SessionConfig } from '@zorvanta/shared-types';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { ClickTarget, EnvStateMetadata, PageEvents } from '../contracts/browserService.ts';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
@@ -20,6 +20,8 @@ import {
   RUNNER_TOOL_SET_SNAPSHOT_ONLY,
 } from '../tools/runnerToolDefs.ts';
 import { newScriptedExplorer } from './scriptedExplorer.fixture.ts';
+
+afterEach(() => vi.useRealTimers());
 
 interface Session {
   config?: Partial<SessionConfig>;
@@ -101,6 +103,8 @@ const sessions: [kind: string, session: Session, maxTokens: number, misses: stri
 ];
 
 test.each(sessions)('%s: short, and no word of what the session lacks', async (_, session, limit, misses) => {
+  // No other day has a longer name, and the prompt begins with it.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-09-30T12:00') });
   const { system, tools } = await firstRequest(session);
   // Providers count one token for 4.2 characters of these texts.
   const tokens = (system.length + JSON.stringify(tools).length) / 4;

@@ -25,7 +25,8 @@ export interface IssueHost
     | 'emit'
     | 'log'
   > {
-  readonly baseDeps: TesterDeps & Pick<ExplorerDeps, 'isChildAgent' | 'takesOverPage' | 'isBrowserUsed'>;
+  readonly baseDeps: TesterDeps &
+    Pick<ExplorerDeps, 'isChildAgent' | 'takesOverPage' | 'isBrowserUsed' | 'signedInAs'>;
   readonly turn: IssueLedger;
 }
 

@@ -26,6 +26,7 @@ import { isOfDefect, isSettled, isTakenBack } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
 import { titleOfSame } from './sameDefect.ts';
 import { areOfDifferentPages, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
+import { accountAfter } from './seenAs.ts';
 import { whereItShows } from './whereItShows.ts';
 import { withdrawIssues } from './withdrawIssues.ts';
 
@@ -201,6 +202,7 @@ export async function recordIssue(
   const used = runtime.secrets.hideIn(usedOnPage(evidenceActions));
   const { platform, screenWidth } = session.config;
   const layout = platform === 'mobile' ? undefined : layoutAt(runtime.loopEvidence.width ?? screenWidth);
+  const account = accountAfter(runtime.conversationTrace, runtime.baseDeps.signedInAs);
   const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,
@@ -219,6 +221,7 @@ export async function recordIssue(
         ...measured,
         ...(layout && { layout }),
         ...(used.length > 0 && { used }),
+        ...(account !== undefined && { account }),
       },
     }),
   });

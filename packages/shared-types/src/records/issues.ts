@@ -71,6 +71,8 @@ export interface IssueEvidence {
   layout?: LayoutPreset;
   /** Controls that were used on its page before it was reported, the last one last. */
   used?: string[];
+  /** The stored account with which its agent had signed in by then: "" for none, and missing where nobody knows. */
+  account?: string;
 }
 
 /** A defect of the app under test that an agent reported. */

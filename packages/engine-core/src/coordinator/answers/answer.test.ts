@@ -126,14 +126,24 @@ test('whoever asks whether the app can be released reads what that rests on, wha
   const card = chat.store.messages.find(({ actionName }) => actionName === 'present_checkpoint');
   const { verdict } = card!.actionArgs!.data as { verdict: { rationale: string } };
   expect(await canWeShip()).toContain(verdict.rationale);
-  // Another chat may have found more since.
   const blocker = { id: 'i', title: 'Nobody can pay', severity: 'high', status: 'draft', reproSteps: [] };
-  chat.store.issues.set('i', blocker as unknown as IssueRecord);
-  expect(await canWeShip()).toContain('- Nobody can pay (high');
+  const updatedAt = card!.timestamp + 1;
+  const canWeShipWith = (more: Partial<IssueRecord>) => {
+    chat.store.issues.set('i', { ...blocker, createdAt: 1, updatedAt, ...more } as unknown as IssueRecord);
+    return canWeShip();
+  };
+  // The user has only confirmed what another chat had found before.
+  expect(await canWeShipWith({ status: 'confirmed' })).toMatch(/^The latest test.*- Nobody can pay \(high/s);
+  // Another chat may have found more since, or the user calls it a bug after all.
+  for (const more of [{ createdAt: updatedAt }, { dismissedAt: 1 }]) {
+    expect(await canWeShipWith(more)).toMatch(
+      /^Found or opened again since.*Nobody can pay\..*- Nobody can pay \(high/s,
+    );
+  }
   // What was asked for last came to nothing.
   chat.script(say('I could not.'));
   await chat.ask('Test the login');
-  expect(await canWeShip()).toContain('asked for "Test the login"');
+  expect(await canWeShip()).toMatch(/^You have asked for "Test the login"/);
   // The lead agent itself waits for a reply.
   chat.script(callTool('ask_user', { question: 'Which coupon is valid?' }));
   await chat.ask('Test the coupons');
@@ -259,6 +269,7 @@ test.each([
   const told = await chat.ask('Can we ship?');
   expect(told).toContain('failed in their last run before this result: Search');
   expect(told).toContain(words);
+  expect(told?.startsWith(words)).toBe(status === 'failed');
 });
 
 test('a chat that has begun with a question waits for no test', async () => {

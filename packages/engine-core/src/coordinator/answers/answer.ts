@@ -12,7 +12,7 @@ import { inSentences } from '../../reading/words.ts';
 import { geminiToModelMessages } from '../../trace/messageAdapter.ts';
 import { logLatency } from '../chat/latency.ts';
 import { latestRuns } from '../chat/runsElsewhere.ts';
-import { describeRuns } from '../chat/runsInWords.ts';
+import { describeRuns, verdictOf } from '../chat/runsInWords.ts';
 import { readIssues, UNREAD_ISSUES } from '../chat/storedIssues.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
@@ -78,11 +78,15 @@ export async function answerWords(
 function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, runs }: Records): string {
   // A click on "Re-test issue" names it in its own way.
   const open = askedInVain(runtime).replace(/^\[retest:\S+\] /gm, '');
+  const saved = runs.length > 0 && tellRuns(runs);
+  const isFailing = runs.some(({ run }) => run && verdictOf(run) === 'fail');
+  // Who reads "All fine" first may read no further.
   const results = [
-    ...(latest ? [latest] : []),
-    ...(runs.length > 0 ? [tellRuns(runs)] : []),
-    ...(open ? [`You have asked for "${open}", and there is no result of that yet.`] : []),
-  ];
+    open && `You have asked for "${open}", and there is no result of that yet.`,
+    isFailing && saved,
+    latest,
+    !isFailing && saved,
+  ].filter(Boolean);
   return [
     ...(results.length > 0 ? results : ['Nothing has been tested in this chat yet.']),
     ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),

@@ -3,12 +3,15 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isCalledRight, isOfDefect, settlesSighting } from '../../issues/oneDefect.ts';
+import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { isCalledRight, isOfDefect, isOpen, settlesSighting } from '../../issues/oneDefect.ts';
+import { toReportedIssue } from '../../issues/reportIssue.ts';
+import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { currentDate, dayOf } from '../../reading/currentDate.ts';
 import { inSentences } from '../../reading/words.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
 import { deletedIssues } from '../chat/deletedIssues.ts';
-import { tellGone } from '../chat/issuesInWords.ts';
+import { listIssues, tellGone } from '../chat/issuesInWords.ts';
 import { buildRecentAnswerContext, buildRecentAnswerFallback } from '../chat/latestResult.ts';
 import { tellAllPass } from '../chat/runsInWords.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -54,12 +57,29 @@ export async function currentResult(
   // To repeat the steps of one defect is no test of its area, which the card may call untested.
   const gone = mended.length > 0 && tellGone(mended);
   const day = tellDay(latest.at(-1)?.timestamp);
+  const opened = listIssues('Found or opened again since the latest test', openedSince(cards.at(-1), stored));
   const withNews = (told = '') => {
     const news = inSentences([gone, tellAllPass(told, runs)]);
-    return inSentences([told, told && day, news && `This has changed since that test. ${news}`]) || undefined;
+    const changes = news && `This has changed since that test. ${news}`;
+    // Its "All fine" must not come first.
+    return inSentences([told && opened, told, told && day, changes]) || undefined;
   };
   return {
     forUser: withNews(buildRecentAnswerFallback(latest)),
     forModel: withNews(buildRecentAnswerContext(latest)),
   };
+}
+
+/** By whatever chat, or because the user calls it a defect after all. To confirm what was known is no news. */
+function openedSince(card: ChatMessage | undefined, stored: readonly IssueRecord[]): ReportedIssue[] {
+  const [findings] = card ? cardsOf([card], 'findings') : [];
+  if (!card || !findings) return [];
+  const { reported_issues: shown = [] } = findings.data;
+  const openSince = ({ createdAt, updatedAt, resolvedAt, dismissedAt, evidence }: IssueRecord) =>
+    resolvedAt || dismissedAt ? updatedAt : Math.max(createdAt, evidence?.capturedAt ?? 0);
+  const isNews = (issue: IssueRecord) =>
+    openSince(issue) > card.timestamp &&
+    isOpen(issue, stored) &&
+    !shown.some(each => isOfDefect(each, issue));
+  return worstFirst(dedupeReportedIssues(stored.filter(isNews).map(toReportedIssue)));
 }

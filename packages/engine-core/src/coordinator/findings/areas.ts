@@ -241,5 +241,5 @@ function addClaimed(
 ): UntestedArea[] {
   const isNews = ({ area }: UntestedArea) =>
     !untested.some(known => areaNamesMatch(known.area, area)) && !triesOf(turn, area).some(hasTestedAll);
-  return [...untested, ...claimed.filter(isNews)];
+  return [...untested, ...claimed.filter(isNews).map(each => ({ ...each, is_aside: true as const }))];
 }

@@ -202,7 +202,7 @@ async function buildFindings(
   const read = await readOwnWords(runtime, {
     ...{ request, notTested, calledRight, issues: [...found.issues, ...known] },
     children: testers,
-    leftOver: left.map(({ area }) => area),
+    leftOver: left,
     before: testedBefore(turn),
     config: session.config,
   });

@@ -72,10 +72,14 @@ export function collectIssues(
     !confirmed.some(({ id }) => id === issue.id) && calledRight.some(other => isOfDefect(issue, other));
   const { isHere, isOfApp } = comparePlaces(turn, appUrl, isOfProduct);
   const runs = runsOfWork(turn).filter(({ run }) => isHere(run?.startUrl ?? ''));
-  const met = [...foundBy(turn, runs, stored), ...doubtsAbout(turn, chatId)].map(issue =>
-    asConfirmed(issue, confirmed),
-  );
-  const found = met.filter(issue => isStillOpen(issue) && !isNone(issue));
+  const sightings = foundBy(turn, runs, stored).map(issue => asConfirmed(issue, confirmed));
+  const doubts = doubtsAbout(turn, chatId);
+  // One that is settled is no reason to leave out what somebody has met after that.
+  const met = (isMeant: (issue: FindingsIssue) => boolean): FindingsIssue[] => [
+    ...dedupeReportedIssues(sightings.filter(isMeant)),
+    ...doubts.filter(isMeant),
+  ];
+  const found = met(issue => isStillOpen(issue) && !isNone(issue) && !isMendedSince(issue, stored));
   const onCards = dedupeReportedIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
@@ -111,7 +115,7 @@ export function collectIssues(
     .map(issue => ({ ...place(issue), carriedForward: true }));
   return {
     issues: [...worstFirst(all), ...worstFirst(old)].map(withDoubtNoted),
-    dismissed: met.filter(isNone),
+    dismissed: met(isNone),
     inOtherApps: earlier.filter(issue => isSevere(issue) && !isOfApp(pageOf(issue))).map(place),
   };
 }
@@ -157,6 +161,14 @@ function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[], d
 const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
   stored.some(other => settlesSighting(other, shownAt) && isOfDefect(issue, other));
 
+/** Two agents may have met it before somebody has mended it, and one of them again after that. */
+const isMendedSince = (issue: FindingsIssue, stored: readonly IssueRecord[]): boolean => {
+  const { capturedAt: seenAt = Number.POSITIVE_INFINITY } = issue.evidence ?? {};
+  return stored.some(
+    other => other.status === 'resolved' && settlesSighting(other, seenAt) && isOfDefect(issue, other),
+  );
+};
+
 /** Whether an address is where this test was, and whether at least in the same application. In doubt it is. */
 function comparePlaces({ childStates }: CoordinatorTurn, appUrl = '', isOfProduct: Tested['isOfProduct']) {
   const children = [...childStates.values()];
@@ -181,7 +193,7 @@ const hostOf = (address: string): string => URL.parse(address)?.host.replace(/^w
 export const runsWithIssues = (stored: readonly IssueRecord[]): ReadonlySet<string> =>
   new Set(stored.filter(issue => !isSettled(issue)).flatMap(({ detectedInRunId }) => detectedInRunId ?? []));
 
-/** Defects of the app. `runs` are those of saved plans that the same work began with. */
+/** Defects of the app, each as often as it was met. `runs` are those of saved plans that the same work began with. */
 function foundBy(
   turn: CoordinatorTurn,
   runs: readonly ChildState[],
@@ -189,11 +201,11 @@ function foundBy(
 ): FindingsIssue[] {
   const children = [...turn.childStates.values()].filter(child => !isOfOtherTask(turn, child));
   const runIds = new Set([...children, ...runs].flatMap(({ run }) => run?.id ?? []));
-  return dedupeReportedIssues<FindingsIssue>([
+  return [
     ...children.flatMap(({ result }) => result?.issues ?? []),
     // A run's record does not hold them.
     ...stored.filter(({ detectedInRunId = '' }) => runIds.has(detectedInRunId)).map(toReportedIssue),
-  ]);
+  ];
 }
 
 /** Whatever speaks against the agents' own results. Never merged: they read alike, and each is about another area. */

@@ -5,7 +5,7 @@ import { cardsOf } from '../chat/cards.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import { forgottenPages } from '../scoping/forgottenPages.ts';
-import { DEFERRED, isNoGap, NEEDS_CREDENTIALS, NOT_MAPPED } from '../scoping/leftOut.ts';
+import { isNoGap, NOT_MAPPED } from '../scoping/leftOut.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { isOfOtherTask, testersOf, triesOf, wasGivenUp } from './areas.ts';
@@ -71,20 +71,8 @@ function foundByDiscovery(turn: CoordinatorTurn): UntestedArea[] {
     : [{ area: 'The rest of the app', reason: NOT_MAPPED }];
 }
 
-/** "Also the wishlist" does not complete a test of the whole app. What the user has named is read from the request itself. */
-function leftOnCard(turn: CoordinatorTurn): UntestedArea[] {
-  const since = messagesOfWork(turn);
-  const planned = cardsOf(since, 'scope').flatMap(({ data }) =>
-    data.areas.map(({ name }) => areaLabelKey(name)),
+/** "Also the wishlist" does not complete a test of the whole app. */
+const leftOnCard = (turn: CoordinatorTurn): UntestedArea[] =>
+  (cardsOf(messagesOfWork(turn), 'findings').at(-1)?.data.verdict.not_tested ?? []).filter(
+    ({ is_aside }) => !is_aside,
   );
-  const last = cardsOf(since, 'findings').at(-1)?.data.verdict.not_tested ?? [];
-  return last.filter(({ area, reason }) => planned.includes(areaLabelKey(area)) || NAMELESS.has(reason));
-}
-/** Neither a scope nor the request need have a name for it. */
-const NAMELESS: ReadonlySet<string> = new Set([
-  DEFERRED,
-  NEEDS_CREDENTIALS,
-  NOT_MAPPED,
-  STOPPED,
-  NOBODY_SENT,
-]);

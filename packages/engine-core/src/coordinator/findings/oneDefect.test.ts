@@ -396,6 +396,24 @@ test.each([
   }
 });
 
+test.each([
+  ['again since', 3, ['second']],
+  ['by two agents before', 1, []],
+])('what was mended before there was a card, and was met %s', async (_, capturedAt, onCard) => {
+  const met = (id: string, capturedAt: number) =>
+    reportedIssue('Wrong total', { id, evidence: { capturedAt, actions: [] } });
+  const { chat, end, present } = await turnWith([
+    explorer('Cart', { issues: [met('first', 1)] }),
+    explorer('Total', { issues: [met('second', capturedAt)] }),
+  ]);
+  const first = chat.store.issues.get('first')!;
+  chat.store.issues.set('first', { ...first, status: 'resolved', resolvedAt: 2 });
+  await present(allFine('Cart', 'Total'));
+  await end();
+  const [card] = findingsIn(chat);
+  expect(card?.data.reported_issues?.map(({ id }) => id)).toEqual(onCard);
+});
+
 test('whoever takes a dismissal back on one card finds the issue open on the next', async () => {
   const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [metAgain] })]);
   await first.present(allFine('Wishlist'));

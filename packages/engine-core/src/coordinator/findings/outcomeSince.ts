@@ -1,6 +1,7 @@
 // Whether tests show that an issue is gone since it was found. The records tell whether anybody has done what it takes to
 // see it, and a model what has come of that.
 import {
+  type ChatMessage,
   type ChatSession,
   displayedStepStatus,
   type IssueRecord,
@@ -32,21 +33,45 @@ export const knownBefore = (
 /** A plan that fails again may fail for this very issue. */
 const isDoubtful = ({ run }: ChildState): boolean => run !== undefined && verdictOf(run) !== 'pass';
 
-interface Errand {
-  /** For this very issue. */
-  isSent: boolean;
-  /** What agents tell of it counts. */
-  isHeard: boolean;
+/** What the user wants of the turn, as far as it concerns the issue. */
+export type Errand =
+  /** To know whether this one is gone. */
+  | 'this'
+  /** To have its part of the app tested again. */
+  | 'its part'
+  /** To know that of others: a word in passing closes none. */
+  | 'others'
+  /** Nothing: it is of another chat, and only its own plan tells. */
+  | 'none';
+
+/** All that it takes to judge issues. Whoever judges many reads it once. */
+export interface Records {
+  session: ChatSession;
+  stored: readonly IssueRecord[];
+  /** Of the whole chat. */
+  messages: readonly ChatMessage[];
+}
+
+export async function readRecords(
+  { baseDeps, sessionId }: LeadAgent,
+  session: ChatSession,
+): Promise<Records> {
+  const [stored, messages] = await Promise.all([
+    baseDeps.issuesRepo.list(session.projectId),
+    baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false }),
+  ]);
+  return { session, stored, messages };
 }
 
 /** Of agents that were there later. */
 export async function outcomeSince(
   runtime: LeadAgent,
-  session: ChatSession,
+  records: Records,
   issue: IssueRecord,
-  stored: readonly IssueRecord[],
-  { isSent, isHeard }: Errand,
+  errand: Errand,
 ): Promise<RetestOutcome> {
+  const { session, stored } = records;
+  const isSent = errand === 'this';
   const { turn } = runtime;
   const { createdAt = 0 } = issue;
   if (createdAt >= turn.startedAt) return 'unclear';
@@ -73,8 +98,13 @@ export async function outcomeSince(
   const isAskedFor = turn.retested === issue.id;
   if (byPlan && !isAskedFor) return byPlan;
   const repetition =
-    isHeard && !byPlan && later.length > 0 ? await findRepetition(runtime, issue, later, isSent) : undefined;
-  if (!isAskedFor) return repetition ? readOutcome(runtime, known, later, repetition) : 'not_tried';
+    errand !== 'none' && !byPlan && later.length > 0
+      ? await findRepetition(runtime, records, issue, later, isSent)
+      : undefined;
+  if (!isAskedFor) {
+    const told = repetition ? await readOutcome(runtime, known, later, repetition) : 'not_tried';
+    return told === 'gone' && errand === 'others' ? 'not_met' : told;
+  }
   // Whoever was sent for it is believed wherever it was met. That it is gone takes a proof.
   const fresh = children.filter(({ isEarlier }) => !isEarlier);
   const told = await readOutcome(runtime, known, fresh, repetition);
@@ -94,7 +124,7 @@ async function outcomeByPlan(
 }
 
 /** It repeats the steps by itself. What passes on production may fail on staging. */
-export async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise<boolean> {
+async function hasOwnPlanPassed(runtime: LeadAgent, issue: IssueRecord): Promise<boolean> {
   const { url, createdAt = 0, updatedAt = createdAt, relatedTestPlanId: planId } = issue;
   if (!planId) return false;
   const { earlierRuns, childStates } = runtime.turn;
@@ -132,11 +162,11 @@ const isAbout = ({ label, result }: ChildState, { title, description = '' }: Iss
 /** How the records show that an agent did what it takes to see the defect, whatever agents and judges say. */
 async function findRepetition(
   runtime: LeadAgent,
+  { messages }: Records,
   issue: IssueRecord,
   agents: readonly ChildState[],
   isSent: boolean,
 ): Promise<Repetition | undefined> {
-  const { baseDeps, sessionId } = runtime;
   const { url } = issue;
   const control = controlBehind(issue);
   const page = pageKey(url ?? '');
@@ -146,7 +176,6 @@ async function findRepetition(
   const isThere = (address = '') => pageKey(address) === page || isOfItsKind(address);
   const isOpened = (before: string | undefined, pages: readonly string[]) =>
     pages.some((address, at) => isThere(address) && !isThere(at > 0 ? pages[at - 1] : before));
-  const messages = await baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false });
   const stepsOf = (agent: ChildState) => messages.filter(({ childAgent }) => childAgent?.id === agent.id);
   const seenBy = (agent: ChildState) => stepsOf(agent).flatMap(step => step.url ?? []);
   const hasUsedIt = (agent: ChildState, control: string) => {

@@ -21,7 +21,7 @@ import { isNoGap } from '../scoping/leftOut.ts';
 import { hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { whyNotTested } from './notTested.ts';
-import type { EarlierTest } from './sameWork.ts';
+import { type EarlierTest, messagesOfWork } from './sameWork.ts';
 
 type Fault = Pick<ToldFault, 'says' | 'severity'> & { child: ChildState };
 
@@ -39,8 +39,8 @@ interface Work {
   request?: string;
   children: readonly ChildState[];
   notTested: FindingsVerdict['not_tested'];
-  /** Names of areas that agents may have tested since, under others. */
-  leftOver: readonly string[];
+  /** By earlier agents, and somebody may have tested it since, under another name. */
+  leftOver: FindingsVerdict['not_tested'];
   issues: readonly FindingsIssue[];
   /** By agents of earlier turns. */
   before: readonly EarlierTest[];
@@ -55,7 +55,8 @@ export async function readOwnWords(
   { request, children, notTested, leftOver, issues, before, calledRight, config }: Work,
 ): Promise<OwnWords> {
   const speakers = children.filter(({ run, result }) => run || isInOwnWords(result));
-  const unread = { faults: [], dismissed: [], missing: [...leftOver] };
+  const areasLeft = leftOver.map(({ area }) => area);
+  const unread = { faults: [], dismissed: [], missing: areasLeft };
   if (speakers.length === 0) return unread;
   // Also beside filed issues: the user may dismiss them all.
   const isClear = speakers.every(({ run, result }) => run || result?.isSummaryClear);
@@ -63,7 +64,11 @@ export async function readOwnWords(
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
   const earlier = before.map(test => describeEarlier(test, runtime.turn, config));
   const reports = speakers.map(child => reportOf(child, whenTested(runtime.turn, child.startTime)));
-  const others = [...earlier.map(({ report }) => report), ...gaps];
+  // A later agent may have come by such a page, and met what had stopped the first one there.
+  const undone = leftOver.map(
+    ({ area, reason }) => `Before these reports: ${area} was not tested. ${reason}`,
+  );
+  const others = [...earlier.map(({ report }) => report), ...gaps, ...undone];
   const work = [
     ...speakers.filter(hasTested).map(child => ({
       by:
@@ -87,7 +92,8 @@ export async function readOwnWords(
     const told = await readReports(
       {
         issues: [...issues, ...calledRight.map(asCalledRight)],
-        ...{ reports, others, leftOver, isClear, request, notes: runtime.turn.notes },
+        ...{ reports, others, leftOver: areasLeft, isClear, request },
+        notes: [...runtime.turn.notes, ...remarksIn(runtime.turn)],
         // Where nobody has tested anything the card says so by itself.
         ...(work.length > 0 && {
           work: met.length > 0 ? [...work, found] : work,
@@ -119,6 +125,12 @@ export async function readOwnWords(
   }
   return { ...unread, isUnread: true };
 }
+
+/** "We test the payment ourselves" asks for nothing, and so is no part of the request. */
+const remarksIn = (turn: CoordinatorTurn): string[] =>
+  messagesOfWork(turn).flatMap(({ role, text, timestamp }) =>
+    role === 'user' && text && !turn.asked.some(({ at }) => at === timestamp) ? text : [],
+  );
 
 const isOfBefore = ({ carriedForward, since }: FindingsIssue): boolean =>
   carriedForward === true || since !== undefined;

@@ -2,7 +2,7 @@
 import type { ChatSession, IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
-import { copiesToChange, isOpen, isSettled } from '../../issues/oneDefect.ts';
+import { copiesToChange, isDoubt, isOpen, isSettled } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { isSevere } from '../../issues/sameIssues.ts';
 import { cardsOf, issuesOnCards } from '../chat/cards.ts';
@@ -10,8 +10,9 @@ import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { calledFixed } from './calledFixed.ts';
 import { issuesAlone } from './cardIssues.ts';
-import { hasOwnPlanPassed, knownBefore, outcomeSince } from './outcomeSince.ts';
+import { type Errand, knownBefore, outcomeSince, type Records, readRecords } from './outcomeSince.ts';
 import type { RetestOutcome } from './retestOutcome.ts';
+import { messagesOfWork } from './sameWork.ts';
 
 interface Resolution {
   /** As it is stored now. */
@@ -25,22 +26,26 @@ export async function resolveIfRetested(
   runtime: LeadAgent,
   session: ChatSession,
   id: string,
-  /** Where somebody has looked already. */
-  known?: RetestOutcome,
 ): Promise<Resolution | undefined> {
-  const { turn, baseDeps } = runtime;
-  const { issuesRepo } = baseDeps;
-  const { projectId } = session;
-  const stored = await issuesRepo.list(projectId);
-  const record = stored.find(each => each.id === id);
-  const found = record ?? issueOnCard(runtime, projectId, id);
-  if (!found) return undefined;
+  const { turn } = runtime;
+  const records = await readRecords(runtime, session);
+  const issue = findIssue(runtime, records, id);
+  if (!issue) return undefined;
   // By a click on "Re-test issue", or by a word that it is fixed.
-  const isSent = turn.retested === id || turn.isAfterFix;
-  const outcome = known ?? (await outcomeSince(runtime, session, found, stored, { isSent, isHeard: true }));
+  const errand = turn.retested === id || turn.isAfterFix ? 'this' : 'its part';
+  return settle(runtime, records, issue, await outcomeSince(runtime, records, issue, errand));
+}
+
+async function settle(
+  { turn, baseDeps }: LeadAgent,
+  { stored }: Pick<Records, 'stored'>,
+  found: IssueRecord,
+  outcome: RetestOutcome,
+): Promise<Resolution | undefined> {
+  const { issuesRepo } = baseDeps;
   const isRetested = outcome === 'gone' || outcome === 'not_met';
   const now = Date.now();
-  const settle = (issue: IssueRecord): IssueRecord =>
+  const close = (issue: IssueRecord): IssueRecord =>
     // Agents never report a dismissed one again. What was mended may break once more, whoever had confirmed it.
     issue.status === 'dismissed' || isRetested
       ? {
@@ -50,10 +55,11 @@ export async function resolveIfRetested(
           updatedAt: now,
         }
       : issue;
+  const isStored = stored.some(({ id }) => id === found.id);
   // The user may have deleted it meanwhile.
-  const issue = record ? await issuesRepo.change(id, settle) : settle(found);
+  const issue = isStored ? await issuesRepo.change(found.id, close) : close(found);
   if (!issue) return undefined;
-  if (!record && isRetested) await issuesRepo.upsert(issue);
+  if (!isStored && isRetested) await issuesRepo.upsert(issue);
   if (isRetested && issue.status === 'resolved') {
     turn.gone.add(issue.title);
     for (const { copy, status } of copiesToChange(issue, 'resolved', stored)) {
@@ -108,16 +114,22 @@ interface SecondLook {
  * mean what another chat has found.
  */
 export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promise<SecondLook> {
-  const { turn, baseDeps } = runtime;
+  const { turn } = runtime;
   const notMet = new Set<string>();
   const gone: string[] = [];
   const isNews = [...turn.childStates.values()].some(({ isEarlier }) => !isEarlier);
   if (turn.retested || (!turn.isAfterFix && (!isNews || isSeenOtherwise(turn))))
     return { gone, notMet, fixed: new Set() };
-  const stored = await baseDeps.issuesRepo.list(session.projectId);
+  const records = await readRecords(runtime, session);
+  const { stored } = records;
+  const isClosed = ({ id }: { id: string }) => stored.some(issue => issue.id === id && isSettled(issue));
+  // A re-test may have left a card of its own since, which tells of nothing else. "I fixed it" means none that is closed.
+  const ofWork = issuesOnCards({ messages: messagesOfWork(turn) }).filter(
+    ({ issue }) => !isDoubt(issue) && !isClosed(issue),
+  );
   const shown = [
     ...(cardsOf(turn.messages, 'findings').at(-1)?.data.reported_issues ?? []),
-    ...issuesAlone(turn).map(({ issue }) => issue),
+    ...[...ofWork, ...issuesAlone(turn)].map(({ issue }) => issue),
   ];
   const severe = knownBefore(turn, stored).filter(
     issue => isSevere(toReportedIssue(issue)) && isOpen(issue, stored),
@@ -126,21 +138,24 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
   const known = [...new Map([...shown, ...severe].map(issue => [issue.id, issue])).values()];
   const named = await calledFixed(runtime, known);
   const fixed = new Set(named?.map(({ id }) => id));
-  const open = known.filter(({ id }) => !stored.some(issue => issue.id === id && isSettled(issue)));
-  const looks = open.map(async ({ id }) => {
-    const issue = stored.find(each => each.id === id) ?? issueOnCard(runtime, session.projectId, id);
-    const isSent = fixed.has(id);
-    // Of what only other chats know, the user has not asked. Its own plan tells by itself.
-    const isHeard = isSent || !named || shown.some(each => each.id === id);
-    const outcome = issue && (await outcomeSince(runtime, session, issue, stored, { isSent, isHeard }));
-    // After "I fixed the total" a mere word about the voucher does not close that as well.
-    const isMereWord = issue && outcome === 'gone' && turn.isAfterFix && named && !isSent;
-    const isDoubted = isMereWord && !(await hasOwnPlanPassed(runtime, issue));
-    return { id, outcome: isDoubted ? 'not_met' : outcome };
-  });
-  for (const { id, outcome } of await Promise.all(looks)) {
+  const open = known.filter(issue => !isClosed(issue));
+  const errandFor = (id: string): Errand => {
+    if (fixed.has(id)) return 'this';
+    if (!named) return 'its part';
+    if (!shown.some(each => each.id === id)) return 'none';
+    // After "I fixed the total" the voucher is not closed as well.
+    return turn.isAfterFix ? 'others' : 'its part';
+  };
+  const looks = open
+    .flatMap(({ id }) => findIssue(runtime, records, id) ?? [])
+    .map(async issue => ({
+      issue,
+      outcome: await outcomeSince(runtime, records, issue, errandFor(issue.id)),
+    }));
+  for (const { issue, outcome } of await Promise.all(looks)) {
+    const { id } = issue;
     if (outcome === 'gone' || (outcome === 'not_met' && fixed.has(id))) {
-      const resolution = await resolveIfRetested(runtime, session, id, outcome);
+      const resolution = await settle(runtime, records, issue, outcome);
       if (resolution?.issue.status === 'resolved') gone.push(resolution.issue.title);
     } else if (outcome === 'not_met') notMet.add(id);
     else if (outcome === 'there') fixed.delete(id);
@@ -152,7 +167,14 @@ export async function lookAgain(runtime: LeadAgent, session: ChatSession): Promi
 const isSeenOtherwise = ({ asked }: CoordinatorTurn): boolean => asked.at(-1)?.seenAs !== undefined;
 
 /** A broken control is stored only when somebody decides on it. What an agent has filed was deleted, if it is not there. */
-function issueOnCard({ turn, sessionId }: LeadAgent, projectId: string, id: string): IssueRecord | undefined {
+function findIssue(
+  { turn, sessionId }: LeadAgent,
+  { session: { projectId }, stored }: Records,
+  id: string,
+): IssueRecord | undefined {
   const shown = issuesOnCards(turn).findLast(({ issue }) => issue.id === id && issue.source);
-  return shown && issueFromCard(shown.issue, { projectId, sessionId, seenAt: shown.shownAt });
+  return (
+    stored.find(each => each.id === id) ??
+    (shown && issueFromCard(shown.issue, { projectId, sessionId, seenAt: shown.shownAt }))
+  );
 }

@@ -1,6 +1,7 @@
 // What agents tell of a defect that they were sent to once more. They seldom file again what is known already.
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
+import { tellAccount } from '../../issues/seenAs.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -20,7 +21,7 @@ const QUESTION = `An app has a known defect, and agents have been at its place a
 STILL_THERE: they have met the defect again.
 GONE: they have repeated its steps, and the app did what it should. The user had sent them for that: says that it is fixed, or wants the same tested again.
 NOT_MET: they have repeated its steps, and the app did what it should, but the user had sent them for something else.
-UNCLEAR: all else. They did other things there, did not get that far, or do not say what came of it. So it is, too, when the user wanted to see the app in another way than before, such as on a phone, in another language or as somebody else: all others may have the defect still.`;
+UNCLEAR: all else. They did other things there, did not get that far, or do not say what came of it. So it is, too, when they saw the app in another way than whoever had found the defect, such as on a phone, in another language, as a guest or as somebody else, and the defect may depend on that.`;
 
 const MOST_CHARS = 2000;
 
@@ -64,7 +65,7 @@ export async function wouldHaveMet(
 
 function describe(
   runtime: LeadAgent,
-  { title, description, repro_steps, url }: ReportedIssue,
+  { title, description, repro_steps, url, evidence }: ReportedIssue,
   children: readonly ChildState[],
 ): string {
   const told = children.flatMap(({ label, result, run }) => {
@@ -76,10 +77,15 @@ function describe(
         : '';
     const filed = result?.issues.map(({ title }) => `"${quoteForModel(title)}"`).join(', ');
     const found = filed ? ` It has reported these defects: ${filed}.` : '';
-    return summary ? `An agent ${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}${found}` : [];
+    const as = tellAccount(result?.account);
+    return summary
+      ? `An agent ${as && `(${as}) `}${deeds}tells: ${quoteForModel(summary, MOST_CHARS)}${found}`
+      : [];
   });
+  const foundAs = tellAccount(evidence?.account);
   return [
     `The defect: ${quoteForModel(`${title}. ${description}`, MOST_CHARS)}`,
+    ...(foundAs ? [`It was found ${foundAs}.`] : []),
     ...(url ? [`Its page: ${quoteForModel(url)}`] : []),
     `Its steps: ${quoteForModel(repro_steps?.join(' / ') || '(none)', MOST_CHARS)}`,
     `The user has sent the agents with these words: ${quoteForModel(latestWish(runtime), MOST_CHARS)}`,

@@ -1,6 +1,7 @@
 // A click on "Re-test issue", from the message to the last word of the turn.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
@@ -119,6 +120,56 @@ test.each([
   expect(chat.store.issues.get(issue!.id)?.status).toBe(status);
 });
 
+const signIn = callTool('type_project_credential_at', {
+  ...{ label: 'Password', credentialName: 'Buyer', intent: 'Sign in' },
+});
+
+test.each([
+  ['a guest', [], [signIn], 'without any stored account', 1],
+  ['a guest in a browser that nobody has signed in', [], [], 'without any stored account', 0],
+  ['a member', [signIn], [signIn], 'with the stored account "Buyer"', 0],
+])('what %s has found is looked for again as it was found', async (_, before, since, words, cleanings) => {
+  const cleaned: string[] = [];
+  const actions: BrowserActionRequest[] = [];
+  const browser = {
+    ...fakeBrowser(actions, async () => {}),
+    async getStorageState() {
+      if (actions.length === 0) throw new Error('There is no browser');
+      return { cookies: [], origins: [] };
+    },
+    cleanupSession: async (id: string) => void cleaned.push(id),
+  };
+  const judged: string[] = [];
+  let answers = [...before, note, open, reportIssue, done];
+  const chat = newCoordinator({
+    deps: { computerUseService: browser },
+    explorer: () => answers,
+    question(prompt) {
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      if (!prompt.includes('known defect')) return undefined;
+      judged.push(prompt);
+      return say('UNCLEAR');
+    },
+  });
+  chat.store.credentials.set('Buyer', { secret: 'kettle', login: 'ann' });
+  const look = (label: string) =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `See ${label}` });
+  chat.script(look('Cart'), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  const [issue] = chat.store.issues.values();
+  answers = [...since, note, goTo('orders')[1]!, done];
+  chat.script(look('Orders'), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Test the orders as Buyer');
+  answers = TESTED;
+  cleaned.length = 0;
+  judged.length = 0;
+  chat.script(look('Total'), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, `[retest:${issue!.id}] Re-test it`);
+  expect(cleaned).toHaveLength(cleanings);
+  expect(judged).toEqual([expect.stringContaining(`It was found ${words}.`)]);
+  expect(judged[0]).toContain(`An agent (${words}) has done`);
+});
+
 test.each(['resolved', 'dismissed'])(
   'an issue that was %s long ago speaks against a release again when a re-test finds it there',
   async status => {
@@ -224,6 +275,31 @@ test.each([
   const { data } = findingsIn(chat).at(-1)!;
   expect(data.tested_areas.map(({ name }) => name)).toEqual(['Search']);
   expect(data.verdict.recommendation).not.toBe('do_not_ship');
+});
+
+test('what was found before a re-test left a card of its own is looked at again, too', async () => {
+  let [label, outcome] = ['QA_TASK_SPECIFIC', 'STILL_THERE'];
+  const small = callTool('report_issue', {
+    ...{ title, description, severity: 'medium', category: 'logical', confidence: 0.9, reproSteps: ['Look'] },
+  });
+  let answers = [note, open, use('Pay'), small, done];
+  const chat = newCoordinator({
+    explorer: () => answers,
+    question(prompt) {
+      if (prompt.includes('exactly one token of this list')) return say(label);
+      return prompt.includes('known defect') ? say(outcome) : undefined;
+    },
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  const [issue] = chat.store.issues.values();
+  answers = [otherDefect, note, open, use('Pay'), done];
+  chat.script(repeat, say('It is there.'));
+  await chat.runtime.sendMessage(chat.session, `[retest:${issue!.id}] Re-test it`);
+  [label, outcome] = ['QA_TASK_CONTINUATION ALL_FIXED', 'GONE'];
+  answers = [note, open, use('Pay'), done];
+  chat.script(repeat, fine);
+  await chat.runtime.sendMessage(chat.session, 'All fixed, test it again');
+  expect([...chat.store.issues.values()].map(({ status }) => status)).toEqual(['resolved', 'resolved']);
 });
 
 test.each(['while it runs', 'after it'])('a message %s has a result of its own', async when => {

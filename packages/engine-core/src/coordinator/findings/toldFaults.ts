@@ -67,6 +67,7 @@ async function fileFor(
       actions: [],
       ...(layout && { layout }),
       ...(control && { used: [control] }),
+      ...(result?.account !== undefined && { account: result.account }),
       // Also of a control that an agent calls broken: there it may put what was refused as an issue.
       isUnweighed: true,
     },

@@ -14,6 +14,7 @@ import {
 } from '../chat/issuesInWords.ts';
 import { nameOfPlan, tellFailed, tellOutdated, tellStillFailing, verdictOf } from '../chat/runsInWords.ts';
 import { UNREAD_ISSUES } from '../chat/storedIssues.ts';
+import { areaNamesMatch } from '../project/areaNames.ts';
 import { decisiveChildren, hasTested } from '../sending/child/testedAreas.ts';
 import type { PlacedIssue } from './cardIssues.ts';
 import { whatStoppedChild } from './notTested.ts';
@@ -59,7 +60,7 @@ const GRAVITY: Readonly<Record<Recommendation, number>> = {
 };
 
 export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: VerdictEvidence): FindingsVerdict {
-  const { issues, notTested } = evidence;
+  const { issues, notTested, ownWords } = evidence;
   const objections = objectionsIn(evidence);
   const [gravest] = objections.toSorted((one, other) => GRAVITY[other.allows] - GRAVITY[one.allows]);
   const earned = gravest?.allows ?? 'ship';
@@ -70,6 +71,9 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   const told = objections.filter(({ isListed }) => !claim || !isListed).map(({ words }) => words);
   const others = objections.filter(({ isListed }) => !isListed).map(({ words }) => words);
   const concerns = inSentences([own, ...others]);
+  // Where nothing else speaks against a release, the lead agent waits for these.
+  const isCautious = earned === 'ship' && GRAVITY[verdict] > GRAVITY.ship_with_known_risks;
+  const isWanted = (area: string) => isCautious || ownWords.missing.some(each => areaNamesMatch(each, area));
   const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
   return {
     recommendation: verdict,
@@ -81,7 +85,9 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
       listIssues('Dismissed before, and met again', evidence.dismissed),
       ...notesOn(evidence, verdict),
     ]),
-    not_tested: notTested,
+    not_tested: notTested.map(({ is_aside, ...each }) =>
+      is_aside && !isWanted(each.area) ? { ...each, is_aside } : each,
+    ),
     ...(concerns && { other_concerns: concerns }),
     ...(isHeldBack && { is_held_back: true }),
   };

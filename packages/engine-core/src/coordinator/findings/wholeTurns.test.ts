@@ -3,7 +3,7 @@
 import type { IssueRecord, SessionConfig } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
+import { allTested, faultIn } from '../../evidence/claims/faultsInWords.fixture.ts';
 import { pause } from '../../ground/abort.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { isFinding } from '../sending/child/findingCards.ts';
@@ -227,11 +227,10 @@ test.each([
         if (prompt.includes('exactly one token')) {
           return say(prompt.includes('topped up') ? 'QA_TASK_CONTINUATION' : 'QA_TASK_SPECIFIC');
         }
-        if (!prompt.includes('"faults"') || !prompt.includes('it is not deducted')) return undefined;
-        return callTool('answer', {
-          faults: [faultIn(prompt, 'not deducted')],
-          parts: [{ part: 'All', takes: '', deeds: [1] }],
-        });
+        if (!prompt.includes('"faults"')) return undefined;
+        const isTold = prompt.includes('it is not deducted');
+        const faults = isTold ? [faultIn(prompt, 'not deducted')] : [];
+        return callTool('answer', { faults, parts: allTested(prompt) });
       },
       explorer: () => (findingsIn(chat).length > 0 ? [...WORK['found nothing'], done!] : steps),
       atMoment(name) {
@@ -248,6 +247,55 @@ test.each([
     expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual([first, rest, rest]);
   },
 );
+
+test.each([
+  ['an agent has not got through with', [], 'ship', 'Thanks', 'conditional_ship'],
+  ['the user tests by hand', [], 'ship', 'We pay by hand', 'ship'],
+  [
+    'the lead agent calls reason enough to wait',
+    ['checkout'],
+    'conditional_ship',
+    'Thanks',
+    'conditional_ship',
+  ],
+  ['the lead agent mentions by the way', ['checkout'], 'ship', 'Thanks', 'ship'],
+])('what %s stands open on the next card, unless no release waits for it', async (...how) => {
+  const [, named, claimed, remark, headline] = how;
+  let label = 'QA_TASK_BROAD';
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      if (prompt.includes('exactly one token')) return say(label);
+      if (!tool || !prompt.includes('"parts"')) return undefined;
+      const [leftOutBy] = /We pay by hand/.exec(prompt) ?? [];
+      const parts = allTested(prompt).map(each =>
+        each.part === 'checkout' ? { ...each, deeds: [], leftOutBy } : each,
+      );
+      return callTool(tool, { faults: [], parts });
+    },
+    explorer: task => (task.includes('See checkout') ? [note!, open!, report('blocked')] : TESTED),
+  });
+  const look = (label: string) =>
+    callTool('spawn_agent', { type: 'explorer', label, prompt: `See ${label}` });
+  const verdict = (recommendation: string, not_tested: readonly string[]) => ({
+    ...{ recommendation, rationale: 'So it is.' },
+    not_tested: not_tested.map(area => ({ area, reason: 'It takes a real card.' })),
+  });
+  const present = (...verdictOf: Parameters<typeof verdict>) => {
+    const data = { tested_areas: [], verdict: verdict(...verdictOf) };
+    return callTool('present_checkpoint', { type: 'findings', title: 'Result', data });
+  };
+  const surface = { id: 's1', name: 'Home', url: 'https://shop.test/' };
+  chat.store.appMap = { surfaces: [surface], entities: [], flows: [] } as never;
+  chat.script(look('cart'), ...(named.length > 0 ? [] : [look('checkout')]), present(claimed, named));
+  await chat.runtime.sendMessage(chat.session, 'Test the shop');
+  label = 'CONVERSATION';
+  await chat.runtime.sendMessage(chat.session, remark);
+  label = 'QA_TASK_CONTINUATION';
+  chat.script(look('search'), present('ship', []));
+  await chat.runtime.sendMessage(chat.session, 'Also the search');
+  const [first, second] = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect([first, second]).toEqual([named.length > 0 ? claimed : 'conditional_ship', headline]);
+});
 
 test('a small defect that a later agent only mentions is still there', async () => {
   let steps = [note!, open!, voucher, pay!, done!];
@@ -481,6 +529,32 @@ test.each([
   for (const { title, status } of chat.store.issues.values())
     expect([title, status === 'resolved']).toEqual([title, title === closed]);
   expect(findingsIn(chat).at(-1)!.data.verdict.recommendation).toBe(headline);
+});
+
+test('"I fixed it" means what is open, and not what was mended before', async () => {
+  const voucher = callTool('report_issue', {
+    ...{ title: 'The voucher is ignored', description: 'SAVE10 takes nothing off.', severity: 'high' },
+    ...{ category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
+  });
+  let defect = [reportIssue];
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      // Only a list of several has a second one.
+      if (tool && prompt.includes('something is fixed')) return callTool(tool, { meant: [2] });
+      if (prompt.includes('known defect')) return say('GONE');
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(findingsIn(chat).length > 0 ? 'QA_TASK_CONTINUATION FIXED' : 'QA_TASK_SPECIFIC');
+    },
+    explorer: () => [note!, open!, ...defect, pay!, done!],
+  });
+  const look = callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  for (defect of [[voucher], []]) {
+    chat.script(look, say('Done.'));
+    await chat.runtime.sendMessage(chat.session, 'I fixed it');
+  }
+  const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect(headlines).toEqual(['do_not_ship', 'do_not_ship', 'ship']);
 });
 
 test('a small defect that was found before a stop, and mended since, is no news', async () => {

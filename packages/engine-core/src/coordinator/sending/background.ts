@@ -11,6 +11,7 @@ import { waitsForUser } from './childQuestion.ts';
 import { enterExplorer, explore } from './explorerChild.ts';
 import { haltAfter, tryToAsk } from './halts.ts';
 import type { EnteredChild, ExplorerOrder, SpawnOutcome } from './order.ts';
+import { accountInNewBrowser } from './sharedBrowser.ts';
 import { countRunningBackground, nextChildChange, takeSlot } from './slots.ts';
 
 /** An Explorer beside others has this long for its area. */
@@ -34,7 +35,8 @@ async function work(
 ): Promise<void> {
   const { child } = entered;
   const sessionId = `${runtime.sessionId}:${child.id}`;
-  const { agent, end } = await explore(runtime, turn, order, entered, { sessionId }, CHILD_TIMEOUT_MS);
+  const browser = { sessionId, account: await accountInNewBrowser(runtime, order) };
+  const { agent, end } = await explore(runtime, turn, order, entered, browser, CHILD_TIMEOUT_MS);
   const halt = agent && haltAfter(runtime, turn, order.session, agent, end.result);
   endChild(runtime, turn, child, end, ended => childResultMessage(ended, halt?.reason));
   // Before anybody hears of the end and goes on regardless.

@@ -71,4 +71,6 @@ export interface ChildBrowser {
   isUsed?: boolean;
   /** They did so before the user named another address or mended something: its page may be of another app or version. */
   isElsewhere?: boolean;
+  /** Who is signed in in it, as `IssueEvidence.account` has it. */
+  account?: string;
 }

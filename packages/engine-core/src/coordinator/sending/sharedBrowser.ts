@@ -3,13 +3,12 @@ import {
   captureProjectBrowserProfile,
   isOutdated,
   type SignedIn,
+  seedSessionAuthProfile,
   signedInAs,
 } from '../../accounts/browserProfile.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import type { ExplorerRuntime } from '../../explorer/explorerRuntime.ts';
-import { isCredentialAction } from '../../tools/browserTools.ts';
-import { isFunctionCallPart } from '../../trace/parts.ts';
 import type { ChatState } from '../chatState.ts';
 import { isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -17,6 +16,7 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { authContextOf } from './child/childSession.ts';
 import type { ChildBrowser, ExplorerOrder } from './order.ts';
 
+/** What is known of the chat's own browser. */
 const signedIn = new WeakMap<ChatState, SignedIn>();
 
 const accountsOf = async ({ baseDeps }: LeadAgent, { session }: ExplorerOrder) =>
@@ -41,21 +41,43 @@ export async function prepareBrowser(
   const place = placeOf(order);
   const isElsewhere = runtime.chat.sharedBrowserApp !== place;
   runtime.chat.sharedBrowserApp = place;
+  const { account } = signedIn.get(runtime.chat) ?? {};
+  // A guest may sign in, and be stopped before anybody hears of it.
+  if (!account) signedIn.delete(runtime.chat);
   if (resumes) {
     const isOpen = session.config.platform === 'mobile' || (await hasBrowser(browser, sessionId));
     const lastUrl = lastUrlOf(turn, resumes) ?? (isOpen ? undefined : resumes.result?.visitedUrls?.at(-1));
-    return { sessionId, found: { isOpen, lastUrl } };
+    return { sessionId, found: { isOpen, lastUrl }, account: isOpen ? resumes.result?.account : undefined };
   }
-  if (authContextOf(order).freshContextRequired || (await isOfFormerAccount(runtime, order))) {
+  // Nobody has signed in since a guest has found the defect, and what it takes to see it may still be in the cart.
+  const isAsFound = turn.retested !== undefined && account === '' && order.intent.authMode !== 'under_test';
+  const isToBeFresh = authContextOf(order).freshContextRequired && !isAsFound;
+  if (isToBeFresh || (await isOfFormerAccount(runtime, order))) {
     signedIn.delete(runtime.chat);
     await browser?.cleanupSession(sessionId).catch(error => {
       const details = { error: messageOf(error) };
       runtime.log('warn', 'CoordinatorRuntime', 'spawn_agent: logged-out reset failed', details);
     });
-    return { sessionId };
+    return { sessionId, account: await accountInNewBrowser(runtime, order) };
   }
   const isUsed = !!browser?.getStorageState && (await hasBrowser(browser, sessionId));
-  return { sessionId, isUsed, isElsewhere: isUsed && isElsewhere };
+  if (!isUsed) return { sessionId, isUsed, account: await accountInNewBrowser(runtime, order) };
+  return { sessionId, isUsed, isElsewhere, account };
+}
+
+/** Nobody, unless it brings the project's kept sign-in. A phone and a browser with an extension keep what they have. */
+export async function accountInNewBrowser(
+  { baseDeps }: LeadAgent,
+  order: ExplorerOrder,
+): Promise<string | undefined> {
+  const { session } = order;
+  const { platform, extensionPath } = session.config;
+  if (platform === 'mobile' || extensionPath) return undefined;
+  if (authContextOf(order).forceLoggedOut) return '';
+  const seed = await seedSessionAuthProfile({ ...session }, session.projectId, baseDeps).catch(
+    () => undefined,
+  );
+  return seed?.seeded === false ? '' : undefined;
 }
 
 /** Where the same is tested in several places, each child has one of them. */
@@ -90,8 +112,10 @@ export async function keepSignIn(
   const { baseDeps } = runtime;
   const log = (message: string, details?: object) =>
     runtime.log('info', 'CoordinatorRuntime', `authPrepass:${message}`, details);
-  const account = lastAccountOf(agent);
-  if (account) signedIn.set(runtime.chat, signedInAs(account, await accountsOf(runtime, order)));
+  const { account } = agent.getResult();
+  // An agent that was asked something may go on in a browser of its own.
+  if (!order.resumes?.browserId && account !== signedIn.get(runtime.chat)?.account)
+    signedIn.set(runtime.chat, account ? signedInAs(account, await accountsOf(runtime, order)) : { account });
   try {
     await baseDeps.computerUseService?.saveExtensionTemplate?.(sessionId);
     if (!authContextOf(order).profileCaptureAllowed) return;
@@ -101,11 +125,4 @@ export async function keepSignIn(
   } catch (error) {
     log('capture_error', { error: messageOf(error) });
   }
-}
-
-function lastAccountOf({ conversationTrace }: ExplorerRuntime): string | undefined {
-  const calls = conversationTrace.flatMap(({ parts }) => parts.filter(isFunctionCallPart));
-  const name = calls.findLast(({ functionCall }) => isCredentialAction(functionCall.name))?.functionCall.args
-    .credentialName;
-  return typeof name === 'string' ? name : undefined;
 }

@@ -36,6 +36,18 @@ test('the judge reads what the browser alone knows: keys, answered dialogs, and 
   ]);
 });
 
+test('an address that leads elsewhere is told as it was opened, or nobody seems to have opened it', () => {
+  const open = (url: string, requestedUrl?: string) =>
+    linesOf(click('', { toolName: 'navigate', url, requestedUrl }));
+  const shop = 'https://shop.test/';
+  expect(open(shop, 'https://shop.test/sale')).toEqual([
+    '1. navigate https://shop.test/sale, after which the browser stood at https://shop.test/',
+  ]);
+  for (const asked of [shop, 'https://shop.test', '/', undefined]) {
+    expect(open(shop, asked)).toEqual(['1. navigate https://shop.test/']);
+  }
+});
+
 test('a tap that has left a phone as it was is told as that: a heart may be dead, or was red before', () => {
   const inVain = { toolName: 'mobile_tap', effectObserved: false };
   const late = click('Heart', { ...inVain, changes: [row('Momo')] });

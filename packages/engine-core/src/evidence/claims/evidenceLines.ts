@@ -85,10 +85,12 @@ function nameAction({
   heldKeys,
   intent,
   url,
+  requestedUrl,
 }: EvidenceAction): string {
   const name = label || clickTarget?.accessibleName || clickTarget?.text;
   // Where nothing was hit that has a name, only the agent's own word is left, and it may have missed.
-  const aim = toolName === 'navigate' ? url : name ? `"${name}"` : intent && `(meant: ${intent})`;
+  const place = nameAddress(url, requestedUrl);
+  const aim = toolName === 'navigate' ? place : name ? `"${name}"` : intent && `(meant: ${intent})`;
   const input = [
     clickTarget?.beside && `beside "${clickTarget.beside}"`,
     typed && `with "${typed}"`,
@@ -102,6 +104,12 @@ function nameAction({
       .filter(Boolean)
       .join(' '),
   );
+}
+
+/** Who reads only where an address has led takes it that nobody has opened the one that a plan names. */
+function nameAddress(url: string | undefined, requested: string | undefined): string | undefined {
+  if (!requested || URL.parse(requested, url)?.href === url) return url;
+  return url ? `${requested}, after which the browser stood at ${url}` : requested;
 }
 
 /** Fonts draw icons for these letters. Nobody can read or quote them. */

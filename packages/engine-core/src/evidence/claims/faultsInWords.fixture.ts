@@ -4,3 +4,10 @@ export const faultIn = (question: string, words: string) => {
   const sentence = sentences.find(each => each.includes(words))?.split(')')[0] ?? 'S0';
   return { sentence, severity: 'medium' };
 };
+
+/** What a good reader says of the request when all of it was tested, whatever an earlier card had left over. */
+export function allTested(prompt: string) {
+  const [, left = ''] = /with this very name as [^\n]*\n([\s\S]*?)\n\n/.exec(prompt) ?? [];
+  const names = Array.from(left.matchAll(/^- (.*)$/gm), ([, name]) => name!);
+  return ['All', ...names].map(part => ({ part, takes: 'To use it', deeds: [1] }));
+}

@@ -17,6 +17,39 @@ test.each([
 });
 
 test.each([
+  ['tested', [1], ['Search']],
+  ['not tested', [], ['Cart', 'Search']],
+])('who forgets some areas is asked for them again: %s', async (_, deeds, missing) => {
+  const search = { part: 'Search', takes: 'Search', deeds: [] };
+  const answers = [[search], [{ part: 'cart', takes: 'Use it', deeds }]];
+  const model = fakeModel(async () =>
+    modelAnswer(callTool('return_answer', { faults: [], parts: answers.shift() })),
+  );
+  const told = { reports: ['It works.'], work: [{ by: 'Cart', deeds: ['click_at Pay'] }], issues: [] };
+  const read = await readReports(
+    { ...told, leftOver: ['Search', 'Cart'], request: 'Test it all' },
+    { model },
+  );
+  expect(read?.missing).toEqual(missing);
+});
+
+test('a stop while they are asked for again ends it all', async () => {
+  const stop = new AbortController();
+  let calls = 0;
+  const model = fakeModel(async () => {
+    if (++calls > 1) stop.abort(new Error('Stopped'));
+    const parts = [{ part: 'Search', takes: 'Search', deeds: [1] }];
+    return modelAnswer(callTool('return_answer', { faults: [], parts }));
+  });
+  const told = { reports: ['It works.'], work: [{ by: 'Cart', deeds: ['click_at Pay'] }], issues: [] };
+  const reading = readReports(
+    { ...told, leftOver: ['Cart'], request: 'Test it all' },
+    { model, abortSignal: stop.signal },
+  );
+  await expect(reading).rejects.toThrow('Stopped');
+});
+
+test.each([
   [['S2'], ['Nur die Uhrzeit ist falsch.']],
   [[2, '(S2)'], ['Nur die Uhrzeit ist falsch.']],
   [[], []],

@@ -25,7 +25,7 @@ export interface ToldWork {
   files?: readonly string[];
   /** Areas that were to be tested before, and are parts of it, too. Somebody may have tested them under another name. */
   leftOver?: readonly string[];
-  /** "Never touch the admin area" was said once, and leaves it out of every request. */
+  /** What the user has said besides. "Never touch the admin area" leaves it out of every request. */
   notes?: readonly string[];
   /** The reports were searched for faults before. */
   isClear?: boolean;
@@ -100,23 +100,46 @@ const MOST_CHARS = 2000;
 const MOST_CHARS_OF_REQUEST = 40_000;
 const MOST_CHARS_OF_REPORT = 8000;
 
+type Asking = Omit<SmallQuestion, 'prompt' | 'timeoutMs'>;
+
 /** Nothing without an answer in this form: then nobody knows. Throws when the model fails. */
-export async function readReports(
-  {
+export async function readReports(told: ToldWork, asking: Asking): Promise<ToldInWords | undefined> {
+  const first = await askForReports(told, asking);
+  if (!first) return undefined;
+  const { faults, missing, unanswered } = first;
+  if (unanswered.length === 0 || !isForParts(told)) return { faults, missing: [...unanswered, ...missing] };
+  // Small models forget some of a long list, and a sound app would never be ready then.
+  const leftOver = [...new Set([...unanswered, ...told.leftOver!])];
+  const again = { ...told, leftOver, isClear: true };
+  const second = await askForReports(again, asking).catch(() => asking.abortSignal?.throwIfAborted());
+  const open = new Set([...(second?.missing ?? []), ...(second?.unanswered ?? unanswered)].map(wordsOnly));
+  const left = unanswered.filter(area => namesOf(area).some(name => open.has(name)));
+  return { faults, missing: [...left, ...missing] };
+}
+
+/** Few repeat our number. */
+const namesOf = (area: string): string[] => [area, withoutCount(area)].map(wordsOnly);
+
+const isForParts = ({ request, work }: ToldWork): boolean => request !== undefined && work !== undefined;
+
+/** `unanswered`: areas of which the model has said nothing. */
+async function askForReports(
+  toldWork: ToldWork,
+  asking: Asking,
+): Promise<(ToldInWords & { unanswered: string[] }) | undefined> {
+  const {
     reports,
     others = [],
-    work,
+    work = [],
     issues,
     request,
     files = [],
     leftOver = [],
     notes = [],
     isClear = false,
-  }: ToldWork,
-  asking: Omit<SmallQuestion, 'prompt' | 'timeoutMs'>,
-): Promise<ToldInWords | undefined> {
-  const isForParts = request !== undefined && work !== undefined;
-  if (isClear && !isForParts) return { faults: [], missing: [...leftOver] };
+  } = toldWork;
+  const wantsParts = isForParts(toldWork);
+  if (isClear && !wantsParts) return { faults: [], missing: [], unanswered: [...leftOver] };
   const sentences = new Map<string, Pick<ToldFault, 'says' | 'report'>>();
   const told = reports.map((text, report) => {
     const marked = sentencesOf(text.slice(0, MOST_CHARS_OF_REPORT)).map(sentence => {
@@ -128,29 +151,29 @@ export async function readReports(
   });
   const form = z.object({
     ...(!isClear && { faults: faultsAmong([...sentences.keys()]) }),
-    ...(isForParts && { parts }),
+    ...(wantsParts && { parts }),
   });
   const answer = await askForAnswer({
     ...asking,
     prompt: [
       'Agents tested an app for its user. Below are their reports and what they filed.',
       ...(isClear ? [] : [FAULTS]),
-      ...(isForParts ? [PARTS] : []),
+      ...(wantsParts ? [PARTS] : []),
       ...(request
         ? [`Request: ${quoteForModel(request.replaceAll('\n', ' / '), MOST_CHARS_OF_REQUEST)}`]
         : []),
-      ...(isForParts && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
-      ...(isForParts && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
-      ...(isForParts && leftOver.length > 0 && notes.length > 0
-        ? [`What the user has said of all tests:\n${list(notes, MOST_CHARS)}`]
+      ...(wantsParts && files.length > 0 ? [`${FILES}\n${list(files, MOST_CHARS_OF_REQUEST)}`] : []),
+      ...(wantsParts && leftOver.length > 0 ? [`${LEFT_OVER}\n${list(leftOver, MOST_CHARS)}`] : []),
+      ...(wantsParts && leftOver.length > 0 && notes.length > 0
+        ? [`What the user has said besides:\n${list(notes, MOST_CHARS)}`]
         : []),
       `Reports:\n${[...told, ...others.map(text => `- ${quoteForModel(text, MOST_CHARS_OF_REPORT)}`)].join('\n')}`,
-      ...(isForParts ? [`Recorded deeds:\n${numbered(work)}`] : []),
+      ...(wantsParts ? [`Recorded deeds:\n${numbered(work)}`] : []),
       `Filed issues:\n${issues.map(({ title }, place) => `- (I${place + 1}) ${quoteForModel(title, MOST_CHARS)}`).join('\n') || '(none)'}`,
     ].join('\n\n'),
     schema: form,
     // A request of many parts has a long answer, and so has each area.
-    timeoutMs: (isForParts ? 20_000 : 8000) + 300 * leftOver.length,
+    timeoutMs: (wantsParts ? 20_000 : 8000) + 300 * leftOver.length,
   });
   const { data } = WRITTEN.safeParse(answer);
   const isWhole = data && Object.keys(form.shape).every(field => field in data);
@@ -170,16 +193,13 @@ export async function readReports(
   }
   const named = [...faults.values()].filter(fault => fault !== undefined);
   if (!isWhole || named.length < faults.size) return undefined;
-  return {
-    faults: named,
-    missing: untested(data.parts ?? [], { work, request, leftOver, notes }),
-  };
+  return { faults: named, ...untested(data.parts ?? [], { work, request, leftOver, notes }) };
 }
 
 function untested(
   parts: NonNullable<z.infer<typeof WRITTEN>['parts']>,
   { work = [], request = '', leftOver = [], notes = [] }: Partial<ToldWork>,
-): string[] {
+): { missing: string[]; unanswered: string[] } {
   const count = work.flatMap(({ deeds }) => deeds).length;
   const left = new Set(leftOver.map(wordsOnly));
   const said = [request, ...notes].map(wordsOnly);
@@ -193,11 +213,10 @@ function untested(
     return isTested || isUnwanted || !name ? [] : [name];
   });
   const isAnswered = (area: string) => {
-    // Few repeat our number.
-    const plain = wordsOnly(withoutCount(area));
-    return answered.has(wordsOnly(area)) || (answered.has(plain) && !left.has(plain));
+    const [name, plain] = namesOf(area) as [string, string];
+    return answered.has(name) || (answered.has(plain) && !left.has(plain));
   };
-  return [...leftOver.filter(area => !isAnswered(area)), ...missing];
+  return { missing, unanswered: leftOver.filter(area => !isAnswered(area)) };
 }
 
 const list = (texts: readonly string[], mostChars: number): string =>

@@ -27,7 +27,8 @@ export async function buildChildPrompt(
     found && describeBrowser(found),
     resumes?.result && describeWork(resumes.result),
     wall,
-    hasAddress && runtime.turn.lane === 'explorer_direct' && unlessElsewhere(initialUrl),
+    // Whoever has named a scope has read where the user wants it.
+    hasAddress && !intent.scope && runtime.turn.lane === 'explorer_direct' && unlessElsewhere(initialUrl),
     intent.scope && describeScope(intent),
     entrance && describeEntrance(entrance),
     context && `CONTEXT FROM PRIOR AGENTS:\n${context}`,

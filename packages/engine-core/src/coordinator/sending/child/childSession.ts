@@ -50,7 +50,8 @@ export function childDeps({ baseDeps, sessionId, turn }: LeadAgent, session: Cha
     chatRepo: childChatStore(session, baseDeps.chatRepo),
     imageStorageService: childImageStore(baseDeps.imageStorageService, sessionId),
     spawnedByCoordinator: true,
-    takeLaterWords: laterWords(turn),
+    // A saved plan is run to its end.
+    takeLaterWords: laterWords(turn, turn.isTimed && session.kind !== 'test_run'),
     untilHeard: () => unlessAborted(turn.signal, () => untilHeard(turn)),
   };
 }
@@ -71,7 +72,7 @@ export const authContextOf = ({ session, intent }: ExplorerOrder): ProjectAuthCo
 export function newExplorer(
   runtime: LeadAgent,
   order: ExplorerOrder,
-  { sessionId: id, found, isUsed, isElsewhere }: ChildBrowser,
+  { sessionId: id, found, isUsed, isElsewhere, account }: ChildBrowser,
   task: string,
 ): { explorer: ExplorerRuntime; session: ChatSession } {
   const config = childConfig(order, runtime.turn);
@@ -89,6 +90,7 @@ export function newExplorer(
     isDiscoveryRun: config.isDiscoveryRun,
     takesOverPage: found?.isOpen,
     isBrowserUsed: isUsed,
+    signedInAs: account,
     startUrl: isElsewhere || beginsAtLastPage ? session.config.initialUrl : firstPageOf(order, task),
   };
   return { explorer: new ExplorerRuntime(id, deps), session };

@@ -3,6 +3,7 @@
 import { isDecisive } from '@zorvanta/shared-types';
 import type { ChildState } from '../../../contracts/coordinator.ts';
 import { LOOKED_AT } from '../../../contracts/explorer.ts';
+import { lookOf } from '../../../explorer/result.ts';
 import { verdictOf } from '../../chat/runsInWords.ts';
 import { areaLabelKey } from '../../project/areaNames.ts';
 
@@ -23,9 +24,9 @@ export function hasTested({ result, run, intent }: Omit<EndedChild, 'id' | 'labe
 /** Of a child that has tested. Whoever uses an app also sees it, and for a price or a text that is all it takes. */
 export function recordedDeeds({ run, result }: Pick<EndedChild, 'run' | 'result'>): string[] {
   if (run) return ['run a saved plan'];
-  const { deeds = [], visitedUrls = [], moves = [] } = result ?? {};
+  const { deeds = [], moves = [] } = result ?? {};
   const hasLook = deeds.some(deed => deed.startsWith(LOOKED_AT));
-  return [...deeds, ...(hasLook ? [] : [LOOKED_AT + (visitedUrls.join(', ') || 'the app')]), ...moves];
+  return [...deeds, ...(hasLook ? [] : [lookOf(result ?? {})]), ...moves];
 }
 
 /** The latest that tested the area, else the last. */

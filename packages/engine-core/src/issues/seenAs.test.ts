@@ -1,0 +1,23 @@
+import type { TraceEntry } from '@zorvanta/shared-types';
+import { expect, test } from 'vitest';
+import { accountAfter } from './seenAs.ts';
+
+const call = (name: string, args: object): TraceEntry => ({
+  role: 'model',
+  parts: [{ functionCall: { name, args: { ...args } } }],
+});
+const signIn = call('type_project_credential_at', { credentialName: 'Buyer' });
+const click = call('click_at', { label: 'Pay' });
+const summary: TraceEntry = {
+  role: 'user',
+  parts: [{ text: '[CONTEXT SUMMARY from earlier in conversation]\nThe cart was tested.\n[END SUMMARY]' }],
+};
+
+test.each([
+  ['a guest', [click], '', ''],
+  ['somebody who signs in', [signIn, click], '', 'Buyer'],
+  ['somebody who may have signed in before the summary', [summary, click], '', undefined],
+  ['somebody who finds the browser signed in', [summary, click], 'Buyer', 'Buyer'],
+])('%s has seen the app so', (_, trace, before, account) => {
+  expect(accountAfter(trace, before)).toBe(account);
+});
