@@ -6,7 +6,7 @@ import { smallPhoneApps } from '../smallApps/onPhone.ts';
 import { serveSmallApps } from '../smallApps/runs.ts';
 import { type StandPhone, startStandPhone } from './index.ts';
 
-interface PhoneForRuns {
+export interface PhoneForRuns {
   service: ReturnType<typeof openAgentBrowser>['service'];
   phones: ReturnType<typeof createPhones>;
   /** Both are there from the first test on. */
@@ -14,7 +14,11 @@ interface PhoneForRuns {
   phone: StandPhone;
 }
 
+/** An agent waits for the screen to rest after each action, and on a busy machine twice as long. */
+const RUN_LIMIT_MS = 180_000;
+
 export function preparePhone(): PhoneForRuns {
+  vi.setConfig({ testTimeout: RUN_LIMIT_MS });
   const { service } = openAgentBrowser();
   const phones = createPhones({
     getProjectCredentialSecret: async () => '',

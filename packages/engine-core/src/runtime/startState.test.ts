@@ -9,6 +9,7 @@ async function start(
   isFirstMessage: boolean,
   active?: Partial<ActiveDevice>,
   appLaunched = true,
+  beginsAnew?: boolean,
 ) {
   const prepared: MobileSessionConfig[] = [];
   const picture = (base64: string) => ({ base64, mimeType: 'image/png' });
@@ -30,7 +31,7 @@ async function start(
     mobileActionExecutor: { look: async () => ({ screenshot: 'now', url: '', aiSnapshot: '- text: Hello' }) },
   };
   const session = { id: 'chat', config: { mobileConfig } } as ChatSession;
-  const request = { opening: 'Test it.', isFirstMessage, task: 'Test it' };
+  const request = { opening: 'Test it.', isFirstMessage, beginsAnew, task: 'Test it' };
   const state = await readMobileStartState(host, session, request);
   leavePhone(host);
   return { prepared, ...state };
@@ -52,6 +53,15 @@ test('the first turn prepares the device and tells how', async () => {
     'INIT WARNINGS:',
     'Slow device',
   ]);
+});
+
+test.each([false, true])('of an unnamed app, nobody starts in the middle, saved plan: %s', async isPlan => {
+  const config: MobileConfig = { deviceMode: 'avd', avdName: 'Pixel' };
+  const { contextText } = await start(config, true, undefined, false, isPlan);
+  expect(contextText).toContain('If the phone shows its home screen, open it from there first');
+  expect(contextText.includes('`mobile_restart_app` before the first step')).toBe(isPlan);
+  expect(contextText.includes('may be another one than the plan is for')).toBe(isPlan);
+  expect(contextText.includes('begins with a "setup" step that opens this app')).toBe(!isPlan);
 });
 
 const chosenFor = (deviceId: string): MobileConfig => {

@@ -130,7 +130,7 @@ export async function readMobileStartState(
     request.opening,
     `Platform: mobile (${isIos(mobileConfig) ? 'iOS' : 'Android'})`,
     `Device: ${deviceLabel(mobileConfig)}`,
-    ...appLines(mobileConfig, init),
+    ...appLines(mobileConfig, init, request.beginsAnew),
   ].join('\n');
   // A phone has no address that would tell one screen from another.
   return { contextText, screenshot, page: { url: '', pageSnapshot: aiSnapshot, goesOn } };
@@ -187,14 +187,30 @@ export function surfaceOf({ config }: Pick<ChatSession, 'config'>): ToolSetReque
   };
 }
 
-function appLines(config: MobileConfig, init: MobileSessionInitResult | undefined): string[] {
+function appLines(
+  config: MobileConfig,
+  init: MobileSessionInitResult | undefined,
+  beginsAnew?: boolean,
+): string[] {
   const { appIdentifier } = config;
   const lines: string[] = [];
   if (appIdentifier) lines.push(`App under test: ${appIdentifier}${init ? launchNote(init) : ''}`);
+  else lines.push(UNNAMED_APP, beginsAnew ? LEFT_OPEN : SAY_WHICH);
   if (isDataKept(config)) lines.push(KEEPS_DATA);
   if (init && init.initWarnings.length > 0) lines.push('', 'INIT WARNINGS:', ...init.initWarnings);
   return lines;
 }
+
+/** Nobody has opened it for the agent, who would take the phone's home screen for an app that lacks everything. */
+const UNNAMED_APP =
+  'App under test: the project names none. It is the one that your task speaks of, or else the one that is open now. If the phone shows its home screen, open it from there first. If nothing tells which app it is, nothing has failed: ask for it with `exploration_blocked`.';
+
+/** Somebody opens another app between two runs, which would fail for all that it lacks. */
+const LEFT_OPEN =
+  'An app that is open already may be another one than the plan is for. If it has nothing of what the plan speaks of, no step has failed: open the right one, or ask for it with `exploration_blocked`. The right one stands where somebody has left it, and the plan begins on its first screen: start it anew with `mobile_restart_app` before the first step.';
+
+const SAY_WHICH =
+  'A plan that you write begins with a "setup" step that opens this app by its name, as another one may be open then.';
 
 /** Whether earlier tests have left something in the app. One that the project does not name is never emptied. */
 export const isDataKept = (config: MobileConfig): boolean => !config.appIdentifier || !isReinstalled(config);
