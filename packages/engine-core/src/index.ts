@@ -16,6 +16,7 @@ export {
   withoutToldPasswords,
 } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';
+export { drawBoxes } from './actions/coverSecrets.ts';
 export { drawTapIndicator } from './actions/tapIndicator.ts';
 export { kindOf } from './contracts/actionKinds.ts';
 export * from './contracts/browserService.ts';

@@ -47,7 +47,7 @@ export const mobileActionTools: DefinedTool[] = [
   mobileTool(
     'mobile_type_text',
     'Typing text',
-    `Type into the focused field, in place of what it holds. ${TOKENS} A line break presses Enter. Android has keys for English letters, digits and signs only: "ü" or "é" cannot be typed.`,
+    `Type into the focused field, in place of what it holds. ${TOKENS} A line break presses Enter. Android has keys for English letters, digits and signs only, and none for "ü".`,
     { text: z.string(), submit },
   ),
   mobileTool('mobile_press_button', 'Pressing button', 'Press a button of the device.', {
@@ -75,11 +75,7 @@ export const mobileActionTools: DefinedTool[] = [
     'Installing app',
     "Install the app under test from the project's file, and keep its data.",
   ),
-  mobileTool(
-    'mobile_clear_app_data',
-    'Clearing app data',
-    'Make the app forget everything, as if newly installed.',
-  ),
+  mobileTool('mobile_clear_app_data', 'Clearing app data', 'Reset the app, as if newly installed.'),
   mobileTool(
     'mobile_list_installed_apps',
     'Listing installed apps',
