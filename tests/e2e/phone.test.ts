@@ -6,6 +6,7 @@ import {
   type Conversation,
   callTool,
   inOrder,
+  lastUserText,
   offersNoTools,
   offersTool,
   type Reply,
@@ -15,6 +16,7 @@ import {
   together,
   userSays,
 } from '../stand/model/index.ts';
+import { comparePages } from '../stand/model/passJudge.ts';
 import { hasAdb, SHOP_APP, type StandPhone, startStandPhone } from '../stand/phone/index.ts';
 import { DEMO_ACCOUNT, startSite } from '../stand/site/index.ts';
 import { enterKey } from './modelKey.ts';
@@ -119,8 +121,9 @@ const withTester = (...testers: Part[][]) =>
     tester: { answer: inOrder(...testers.flat()) },
   });
 
-function findNothing({ tools: [tool] }: Conversation): Answer {
-  const { properties = {} } = tool!.schema as { properties?: Record<string, unknown> };
+function findNothing(conversation: Conversation): Answer {
+  const { properties = {} } = conversation.tools[0]!.schema as { properties?: Record<string, unknown> };
+  if (properties.answers) return callTool('return_answer', comparePages(lastUserText(conversation)));
   return callTool('return_answer', Object.fromEntries(Object.keys(properties).map(name => [name, []])));
 }
 

@@ -304,10 +304,12 @@ describe('a call that fails', () => {
 
   it('gives a request up that the service cannot digest, while it answers others', async () => {
     stand.play(conversation => (lastUserText(conversation) === 'odd' ? fail(500) : say('Fine')));
-    const odd = ask('odd');
+    const refusal = expect(ask('odd')).rejects.toThrow('Anthropic cannot answer at the moment');
+    // Only what is answered after its first failure tells that the service is there.
+    await expect.poll(() => stand.requests.length, { interval: 1 }).toBeGreaterThan(1);
     await ask('Hi');
     const { length } = stand.requests;
-    await expect(odd).rejects.toThrow('Anthropic cannot answer at the moment');
+    await refusal;
     expect(stand.requests.length).toBeLessThan(length + 9);
   });
 
