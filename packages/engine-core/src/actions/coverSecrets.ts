@@ -30,7 +30,7 @@ export async function drawBoxes(picture: string, boxes: readonly Rectangle[]): P
   if (boxes.length === 0 || picture === '') return picture;
   try {
     if (typeof OffscreenCanvas === 'undefined') {
-      const { drawBoxesOnPixels } = await import('./tapIndicatorPixels.ts');
+      const { drawBoxesOnPixels } = await import('./picturePixels.ts');
       return drawBoxesOnPixels(picture, boxes);
     }
     return await drawOnCanvas(picture, context => {

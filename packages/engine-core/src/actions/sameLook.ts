@@ -31,7 +31,7 @@ export async function looksSame(one: string, other: string): Promise<boolean> {
 async function pixelsOf(base64: string): Promise<Pixels> {
   const bytes = bytesOf(base64);
   if (typeof OffscreenCanvas === 'undefined') {
-    const { readPixels } = await import('./tapIndicatorPixels.ts');
+    const { readPixels } = await import('./picturePixels.ts');
     return readPixels(bytes);
   }
   const picture = await createImageBitmap(new Blob([bytes]));

@@ -12,7 +12,7 @@ export async function drawTapIndicator(base64: string, normX: number, normY: num
   try {
     if (typeof OffscreenCanvas !== 'undefined')
       return await drawOnCanvas(base64, context => drawRing(context, normX, normY));
-    const { drawOnPixels } = await import('./tapIndicatorPixels.ts');
+    const { drawOnPixels } = await import('./picturePixels.ts');
     return drawOnPixels(base64, normX, normY);
   } catch (error) {
     console.error('[drawTapIndicator] failed:', error);

@@ -3,13 +3,14 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import type { AskedFor } from '../../contracts/coordinator.ts';
 import { lastFindingsAt } from '../chat/cards.ts';
+import { lastWordsIn } from '../chat/said.ts';
 import { keepAsked } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { unansweredOf } from './classifier.ts';
 import { asksToGoOn } from './goOn.ts';
 import { seenAsOfOffer } from './offeredTests.ts';
-import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
+import { findOpenQuestion } from './openQuestion.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming } from './wish.ts';
 

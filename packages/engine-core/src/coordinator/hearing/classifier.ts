@@ -4,10 +4,10 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { ends } from '../../reading/words.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
+import { isOwnWord, lastWordsIn } from '../chat/said.ts';
 import type { LeadAgent } from '../lead.ts';
 import { INTENT_CLASSIFIER_SYSTEM_PROMPT, PLACE_READER_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
-import { isOwnWord, lastWordsIn } from './openQuestion.ts';
 import {
   describePlaces,
   mayMeanPlace,

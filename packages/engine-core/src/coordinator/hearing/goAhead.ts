@@ -2,13 +2,13 @@
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import type { ApprovedPlan } from '../../contracts/coordinator.ts';
 import { latestScope } from '../chat/pendingScope.ts';
+import { isOwnWord } from '../chat/said.ts';
 import { isOfApprovedScope } from '../chat/unfinishedWork.ts';
 import type { ChatState } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
 import { ask, askedBefore } from './askedFor.ts';
 import { asksToGoOn } from './goOn.ts';
-import { isOwnWord } from './openQuestion.ts';
 import { approvesScope } from './scopeReply.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming, Wish } from './wish.ts';

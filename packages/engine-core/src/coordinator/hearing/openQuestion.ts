@@ -1,8 +1,6 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { isStopReply } from './stopReply.ts';
 
-export { isOwnWord, lastWordsIn } from '../chat/said.ts';
-
 /** Messages with which the lead agent itself asks for something that its task needs. */
 const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction', 'pause_for_device_setup']);
 

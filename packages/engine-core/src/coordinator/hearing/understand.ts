@@ -1,4 +1,6 @@
 // What a message wants.
+
+import { lastWordsIn } from '../chat/said.ts';
 import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepWait } from '../chat/unfinishedWork.ts';
 import { ask, askedBefore, askedInVain, setGoal } from './askedFor.ts';
@@ -9,7 +11,7 @@ import { asksToGoOn } from './goOn.ts';
 import { askModel, newTask, notesFor, takeUpRequest } from './newTask.ts';
 import { buildMenuSelectionTask, extractNumberedMenu, resolveMenuSelection } from './numberedMenu.ts';
 import { layoutOfOffer } from './offeredTests.ts';
-import { findOpenQuestion, lastWordsIn } from './openQuestion.ts';
+import { findOpenQuestion } from './openQuestion.ts';
 import { retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
 import { taskBehind } from './takeUpMessage.ts';

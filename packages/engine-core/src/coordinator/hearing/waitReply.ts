@@ -1,10 +1,10 @@
 // What a reply means to the agent whose work stands still until then.
 import { EMAIL_WAIT_QUESTION_OPTIONS } from '../../accounts/emailWaitResumePolicy.ts';
 import type { ResumableWaitPause } from '../../contracts/coordinator.ts';
+import { isOwnWord } from '../chat/said.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { askForLabel } from './label.ts';
-import { isOwnWord } from './openQuestion.ts';
 import { ASK_FOR_RULE, describeNotes, heedRules, ownNotes, readRule } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming, ReplyMeaning } from './wish.ts';

@@ -7,7 +7,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { issuesLikelyDuplicate } from '../../issues/sameIssues.ts';
 import { askForAnswer, quoteForModel } from '../../llm/askForAnswer.ts';
 import { plainWords } from '../../reading/words.ts';
-import { lastWordsIn } from '../hearing/openQuestion.ts';
+import { lastWordsIn } from '../chat/said.ts';
 import type { LeadAgent } from '../lead.ts';
 
 const TIMEOUT_MS = 10_000;

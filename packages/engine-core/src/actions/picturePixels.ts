@@ -1,4 +1,4 @@
-// Draws the ring where there is no drawing surface. Pages have one and never load this file.
+// Reads and changes pictures where there is no drawing surface. Pages have one and never load this file.
 import { base64Of, bytesOf } from '@zorvanta/shared-types';
 import { decode as decodePng, encode as encodePng } from 'fast-png';
 import { decode as decodeJpeg, encode as encodeJpeg } from 'jpeg-js';
