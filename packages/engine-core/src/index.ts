@@ -3,16 +3,18 @@
 export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
 export { judgedAccountsIn } from './accounts/judgedWords.ts';
+export { obviousSecretsIn } from './accounts/obviousSecrets.ts';
 export { nameForLogin } from './accounts/projectCredentials.ts';
 export { signInOf } from './accounts/serverSignIn.ts';
 export * from './accounts/signupArea.ts';
+export { withoutStatedPasswords } from './accounts/statedPasswords.ts';
 export * from './accounts/testingEmailIntent.ts';
 export * from './accounts/testingEmailPolicy.ts';
 export {
   type JudgedAccount,
   keepTypedAccounts,
   storedSecretsIn,
-  withoutPossibleSecrets,
+  withoutPasswords,
   withoutToldPasswords,
 } from './accounts/typedAccounts.ts';
 export { appendWaitDurationToIntent } from './actions/actionIntent.ts';

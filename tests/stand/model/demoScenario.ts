@@ -1,3 +1,4 @@
+import { readPlainly } from '../../../packages/engine-core/src/accounts/plainReader.fixture.ts';
 import { type Answer, callTool, say } from './answers.ts';
 import type { Conversation } from './conversation.ts';
 import { quotedIn } from './demoChecks.ts';
@@ -24,7 +25,10 @@ export const JUDGES = {
     answer: conversation => callTool('return_answer', comparePages(lastUserText(conversation))),
   },
   reader: { when: asksOfReports, answer: readReports },
-  words: { when: asksFor('gaps'), answer: tellWords },
+  words: {
+    when: asksFor('secrets'),
+    answer: conversation => callTool('return_answer', { secrets: readPlainly(lastUserText(conversation)) }),
+  },
   workplaces: { when: asksFor('work'), answer: workEverywhere },
   recogniser: { when: asksFor('same'), answer: () => callTool('return_answer', { difference: '', same: 0 }) },
   comparer: { when: asksFor('doubles'), answer: () => callTool('return_answer', { doubles: [] }) },
@@ -102,14 +106,6 @@ function readReports(conversation: Conversation): Answer {
   const isLeftOut = lastUserText(conversation).includes(`Left out: ${LEFT_OUT}`);
   const parts = [{ part: isLeftOut ? LEFT_OUT : 'All', takes: '', deeds: isLeftOut ? [] : [1] }];
   return callTool('return_answer', { faults: [], parts });
-}
-
-/** Where somebody signs in it has nothing to say, and the application's own rules have to do. */
-function tellWords(conversation: Conversation): Answer {
-  const message = lastUserText(conversation).split('Message:').at(-1)!;
-  if (/log ?in|sign ?in|passw|@/i.test(message)) return say('');
-  const gaps = Array.from(message.matchAll(/⟨(\d+):/g), ([, gap]) => ({ gap: Number(gap), is: 'other' }));
-  return callTool('return_answer', { gaps });
 }
 
 /** Whoever names an address on the stand wants to see it tested. */

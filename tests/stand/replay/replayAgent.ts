@@ -44,7 +44,8 @@ export class ReplayAgent extends TypedEmitter<ChatAgentEvents> implements ChatAg
       this.emit('session:interrupt-requested', { sessionId: this.#sessionId, reason: 'user-followup' });
       await this.stop('user_followup');
     }
-    await this.#add({ role: 'user', text, ...(attachments.length > 0 && { attachments }) });
+    // As an agent that has found no password in it
+    await this.#add({ role: 'user', text, passwords: [], ...(attachments.length > 0 && { attachments }) });
     const isSecondTry = text === this.#lastText;
     this.#lastText = text;
     await this.#play(session, recordedTurnFor(text, isSecondTry));

@@ -1,41 +1,45 @@
 import { expect, test } from 'vitest';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
-import { callTool } from '../runtime/runtime.fixture.ts';
+import { callTool, say, textOf } from '../runtime/runtime.fixture.ts';
 import { judgedAccountsIn } from './judgedWords.ts';
 
-/** In the text, each password that is to be found stands between brackets. Of the gaps the model says `is`. */
-test.each<[marked: string, is: string, ...quotes: [password: string, whose: string][]]>([
-  ['Test it. The credentials are guest and [guest]', 'other', ['guest', 'guest']],
-  ['username test, password [test]. Then test the cart', 'password', ['test', 'test']],
-  ['log in with admin and [test], then test the cart', 'other', ['test', 'admin']],
-  ['pw same as always: [apple pie]. Test the search', 'password', ['apple ⟨1: a word⟩', '']],
-  ['Das Kennwort ist [Haus am See], Nutzer otto', 'password', ['⟨1: a word⟩ am See', 'otto']],
-  ['tom gets in by [summer], kim by [welcome]', 'login', ['summer', '1'], ['welcome', '2']],
+const answering = (...secrets: object[]) =>
+  fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { secrets })));
+
+/** In the text, each password that is to be found stands between brackets. */
+test.each<[marked: string, ...secrets: [secret: string, whose?: string, before?: string][]]>([
+  ['Take kbauer and [marmalade]', ['marmalade', 'kbauer']],
+  ['Test it. The credentials are guest and [guest]', ['guest', 'guest']],
+  ['username test, password [test]. Then test the cart', ['test', 'test', 'password']],
+  ['With password [test] you are admin. Then test the cart', ['test', 'admin', 'With password']],
+  ['log in with admin and [test], then test the cart', ['test', 'admin']],
+  ['pw same as always: [apple pie 7]. Test the search', ['apple pie 7']],
+  ['Das Kennwort: [Haus am See], Nutzer otto', ['⟨1⟩ am See', 'otto']],
+  ['Log in with [Plum-4 and pear] as otto', ['⟨1⟩ and pear', 'otto']],
   [
-    'Le mot de passe de chef est [test], celui de client [invité]',
-    '',
-    ['test', 'chef'],
-    ['invité', 'client'],
+    'Staging: ann@x.test / [Kettle-7], live: ann@x.test / [Kettle-7]',
+    ['⟨1⟩', 'ann@x.test'],
+    ['⟨2⟩', 'ann@x.test'],
   ],
-  // A model may name what does not stand there, what is no password, or a whole sentence.
-  ['log in with admin and test, then test the cart', 'other', ['swordfish', 'admin'], ['', 'admin']],
-  ['Sign in as dana and open the password page', 'login', ['password', '1'], ['the password page', '1']],
-  ['Order ORDER-4711 is missing in the list', 'other', ['Order ⟨1⟩ is missing', ''], ['list', '']],
-  // Nobody reads this one, though all of its words are everyday ones.
-  ['Log in as "manager" / "[Change-Me-Now]"', 'password'],
-  ['Sign in as dana@shop.test with [Plum 42] and look at the cart', 'password'],
+  ['ann/[kettle] and bob/[kettle]', ['kettle', 'ann', 'ann'], ['kettle', 'bob', 'bob']],
+  ['パスワードは[kettle]です', ['kettle']],
   // In a hurry, the login passes for one, too.
-  ['Log in as admin with [Kettle-7]. The role is admin', 'password', ['admin', 'admin']],
-  ['Log in as admin with [Kettle-7]. Then "Too small" is shown', 'password', ['Too small', 'admin']],
-  ['As a guest, buy a lamp. No guest needs an account. Ship it to Fergus', 'other', ['guest', 'guest']],
-  ['Sign in as dana@shop.test with [Kettle-7]', 'password', ['Sign in as dana@shop.test with ⟨1⟩', '']],
-])('passwords with words that the model can read: %s', async (marked, is, ...quotes) => {
+  ['Log in as otto with [Kettle-7]. Then pay', ['otto'], ['⟨1⟩', 'otto']],
+  // A model may name what does not stand there, or another account.
+  ['Log in with admin and test the cart', ['swordfish', 'admin'], ['', 'admin'], ['…']],
+  ['Log in as admin/customer and compare the menus', ['customer', 'admin']],
+  // A link has to be opened as it stands.
+  ['Open https://shop.test/kettle?token=ab12cd, otto gets in by [kettle]', ['ab12cd'], ['kettle']],
+  // It may write more than the word itself, or in other letters.
+  ['The password is [kettle]. Test it', ['"Kettle."', 'otto']],
+  // It stands behind a label, whatever the model has overlooked.
+  ['TEST_USER=otto\nTEST_PASSWORD=[Kettle-77]\nLOG=debug'],
+  ['Confirm the order with the verification code: 7FK3Q from the mail'],
+])('where the secrets stand that a model tells: %s', async (marked, ...secrets) => {
   const text = marked.replace(/[[\]]/g, '');
-  const readable = quotes.map(([password, whose]) => ({ password, whose, is: 'password' }));
-  const [, whose] = quotes[0] ?? [];
-  const gaps = [1, 2, 3].map(gap => ({ gap, is, whose }));
-  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { gaps, readable })));
-  const accounts = (await judgedAccountsIn({ model }, { text, stored: [] })) ?? [];
+  const told = secrets.map(([secret, whose, before]) => ({ secret, whose, before, is: 'password' }));
+  const stored = [{ name: 'customer' }];
+  const accounts = await judgedAccountsIn({ model: answering(...told) }, { text, stored });
   const read = accounts.reduceRight(
     (rest, { start, secret }) => `${rest.slice(0, start)}[${secret}]${rest.slice(start + secret.length)}`,
     text,
@@ -43,21 +47,56 @@ test.each<[marked: string, is: string, ...quotes: [password: string, whose: stri
   expect(read).toBe(marked);
 });
 
-test('an answer to the question for a password may be any word', async () => {
-  const readable = [{ password: 'summer', whose: 'dana', is: 'password' }];
-  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { readable })));
-  const question = 'What is the password for dana?';
-  const answer = { text: 'summer', question, earlier: [question], stored: [] };
-  expect(await judgedAccountsIn({ model }, answer)).toMatchObject([{ login: 'dana', secret: 'summer' }]);
+const TOLD = { secret: '⟨1⟩', is: 'password', whose: 'otto' };
+
+test.each<[form: string, told: unknown]>([
+  ['the word alone', '⟨1⟩'],
+  ['the number of its gap', { ...TOLD, secret: 1 }],
+  ['a sense of its own', { ...TOLD, is: 'login password' }],
+  ['the login with it', { ...TOLD, secret: 'otto with ⟨1⟩' }],
+  ['the whole sentence', { ...TOLD, secret: 'Log in as otto with ⟨1⟩ and pay' }],
+])('a secret is found in whatever form a model tells it: %s', async (_form, told) => {
+  const text = 'Log in as otto with Kettle-7 and pay';
+  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { secrets: [told] })));
+  const accounts = await judgedAccountsIn({ model }, { text, stored: [] });
+  expect(accounts.map(({ secret, start }) => [secret, start])).toEqual([
+    ['Kettle-7', text.indexOf('Kettle')],
+  ]);
 });
 
-test('what the sentence itself gives away is kept, also where a model tells of other words alone', async () => {
-  const gaps = [{ gap: 1, is: 'login' }];
-  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { gaps })));
-  const text = 'Sign in as otto, password: Pine-15, and open ORDER-4711';
-  const accounts = (await judgedAccountsIn({ model }, { text, stored: [] })) ?? [];
-  expect(accounts.map(({ secret, account }) => [secret, account])).toEqual([
-    ['Pine-15', undefined],
-    ['ORDER-4711', ''],
-  ]);
+test('a login may stand in a gap, in other letters, or in the question', async () => {
+  const text = 'Buyer01 comes in with Kettle-7, Ann with Kettle-8, and yes, with Kettle-9';
+  const told = ['⟨1⟩', 'ann', 'dana'].map((whose, index) => ({
+    ...{ secret: `⟨${index + 2}⟩`, is: 'password', whose },
+  }));
+  const written = { text, earlier: ['What is the password for dana?'], stored: [{ name: 'ann@shop.test' }] };
+  const accounts = await judgedAccountsIn({ model: answering(...told) }, written);
+  expect(accounts.map(({ login }) => login)).toEqual(['Buyer01', 'ann@shop.test', 'dana']);
+});
+
+test.each([
+  ['a text without any word', '👍 …!', undefined, 0],
+  [
+    'nothing but an empty list',
+    'Log in as otto with Kettle-7',
+    callTool('return_answer', { secrets: [] }),
+    1,
+  ],
+  ['a list that was left out', 'Log in as otto with Kettle-7', callTool('return_answer', {}), 1],
+])('one question at most, and no secret: %s', async (_case, text, answer, times) => {
+  const asked: string[] = [];
+  const model = fakeModel(async ({ prompt }) => {
+    asked.push(textOf(prompt));
+    return modelAnswer(answer!);
+  });
+  expect(await judgedAccountsIn({ model }, { text, stored: [] })).toEqual([]);
+  expect(asked).toHaveLength(times);
+  expect(asked.join()).not.toContain('Kettle-7');
+});
+
+test('what looks like a secret stays hidden, and is nobody’s, while no model tells what it is', async () => {
+  const model = fakeModel(async () => modelAnswer(say('I cannot help with that.')));
+  const text = 'Log in as otto with Kettle-7';
+  const hidden = { start: text.indexOf('Kettle'), secret: 'Kettle-7', account: '' };
+  expect(await judgedAccountsIn({ model }, { text, stored: [] })).toEqual([hidden]);
 });

@@ -1,47 +1,33 @@
-// What the words of a text are that might be secrets. The sentence around them says it, in whatever language, and so a
-// model tells that reads the sentence and never the words. It is asked before anybody else reads the text.
+// Which words of a text are secrets. Only somebody who reads the sentence can tell: "Take kbauer and marmalade" holds one, and
+// "Take bread and marmalade" none. So a model reads each text, before anybody else does, and names the secrets alone.
+import { isRecord } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { isOddRefusal } from '../errors/llmErrorText.ts';
 import { breathe } from '../ground/breathe.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
-import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
+import { textOf } from '../reading/words.ts';
+import { UNSPACED, withoutSignIns } from '../scope/navigationScope.ts';
 import { readLongText } from './longTexts.ts';
-import { speaksOfAccount } from './plainText.ts';
 import {
-  isShortReply,
-  kindOf,
-  LONGEST_READ,
-  mayCorrect,
+  isOdd,
+  type ObviousSecret,
+  obviousSecretsIn,
   overlap,
-  possibleSecretsIn,
+  placesIn,
   type TypedSecret,
-} from './possibleSecrets.ts';
+} from './obviousSecrets.ts';
 import { deriveLoginCredentialIdentities, isFurtherPassword, meansAccount } from './projectCredentials.ts';
-import { placeOfQuoted } from './quotedPasswords.ts';
-import { escapeForPattern } from './testingEmailPolicy.ts';
-import {
-  isLabelled,
-  type JudgedAccount,
-  type TypedAccount,
-  typedSecretsIn,
-  withoutPasswords,
-} from './typedAccounts.ts';
+import { statedPasswordsIn } from './statedPasswords.ts';
+import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
+import type { JudgedAccount } from './typedAccounts.ts';
 
 /** What somebody has written, and what the others have to do with it. */
 export interface Written {
   text: string;
-  /** Which it answers. */
-  question?: string;
-  /** Without the passwords that are known. */
+  /** Without the secrets that are known. */
   before?: { user?: string; agent?: string };
-  /** It may go on about an account without saying so. */
-  goesOn?: boolean;
-  /** It stands right behind words about one, and not behind a result: any word of a short reply may be its password. */
-  followsAccount?: boolean;
-  /** Passwords that were typed before. */
-  known?: readonly string[];
   /** In which the login may stand. */
   earlier?: readonly string[];
   /** All that the project keeps. */
@@ -49,132 +35,71 @@ export interface Written {
 }
 
 interface Asker extends Pick<SmallQuestion, 'model' | 'meter' | 'abortSignal'> {
-  /** Whatever comes next tells that the model cannot be asked. Until then, words that nobody has told stay hidden. */
+  /** Whatever comes next tells that the model cannot be asked. */
   mayFail?: true;
 }
 
-/** Of a longer text the model names the secrets alone: nobody could wait until it has told of each word. */
+/** A model reads the whole of a text that has no more. */
+const LONGEST_READ = 20_000;
 const MOST_GAPS = 200;
-const GAPS_PER_QUESTION = 40;
-/** What a text says of accounts beyond so much is hidden by rules. */
+/** What a text says of accounts beyond so much is hidden without being read. */
 const MOST_EXCERPTS = 10;
 
 /**
- * All passwords of a text. Whoever needs them waits for the model as for any other answer of it, and the call fails like any
- * other one. Nothing for a text without any words that might be some.
+ * All secrets of a text. Whoever needs them waits for the model as for any other answer of it, and the call fails like any
+ * other one.
  */
-export async function judgedAccountsIn(
-  asker: Asker,
-  written: Written,
-): Promise<readonly JudgedAccount[] | undefined> {
-  const isLong = written.text.length > LONGEST_READ;
-  const matter = isLong ? undefined : readMatter(written);
-  if (matter && matter.words.length <= MOST_GAPS) return judge(asker, matter);
-  const { excerpts, withOthers } = await readLongText(written.text);
-  const matters: Matter[] = [];
-  for (const { text } of excerpts) {
+export async function judgedAccountsIn(asker: Asker, written: Written): Promise<readonly JudgedAccount[]> {
+  const { text } = written;
+  if (!/[\p{L}\d]/u.test(text)) return [];
+  const gaps = text.length > LONGEST_READ ? undefined : obviousSecretsIn(text);
+  if (gaps && gaps.length <= MOST_GAPS) return judge(asker, written, gaps);
+  const { excerpts, withOthers } = await readLongText(text);
+  const told: Promise<JudgedAccount[]>[] = [];
+  for (const [index, { text, startOf }] of excerpts.entries()) {
     await breathe();
-    matters.push({ ...readMatter({ ...written, text }), isExcerpt: true });
+    const gaps = obviousSecretsIn(text);
+    const judged =
+      index < MOST_EXCERPTS
+        ? judge(asker, { ...written, text }, gaps)
+        : Promise.resolve(gaps.map(hiddenWord));
+    told.push(judged.then(all => all.map(account => ({ ...account, start: startOf(account.start) }))));
   }
-  const told = matters.map(async (matter, index) => {
-    const hidden = () => matter.words.flatMap(word => untoldWord(word, matter) ?? []).map(hiddenWord);
-    const accounts = index < MOST_EXCERPTS ? await judge(asker, matter) : hidden();
-    return (accounts ?? []).map(account => ({ ...account, start: excerpts[index]!.startOf(account.start) }));
-  });
   return withOthers((await Promise.all(told)).flat());
 }
 
-async function judge(asker: Asker, matter: Matter): Promise<readonly JudgedAccount[] | undefined> {
-  const { text, words, possible, isAnswer, isExcerpt } = matter;
-  if (possible.length === 0 && !isAnswer) return undefined;
-  const size = (isExcerpt && words.length) || GAPS_PER_QUESTION;
-  const beginnings = Array.from({ length: Math.ceil(words.length / size) || 1 }, (_, index) => index * size);
-  const quotes = new Map<string, Quote>();
-  const senses = (await Promise.all(beginnings.map(first => ask(asker, matter, first, quotes)))).flat();
-  const judged = words.flatMap((word, index) => {
-    const told = senses[index];
-    return (told ? accountOf(told, word, matter) : untoldWord(word, matter)) ?? [];
-  });
-  const quoted = quotedIn(matter, { senses, judged }, [...quotes.values()]);
-  const all = [...judged.filter(word => !quoted.some(account => overlap(account, word))), ...quoted].sort(
-    (one, other) => one.start - other.start,
+/** Nobody has told what it is, so nobody reads it. */
+const hiddenWord = ({ start, secret }: ObviousSecret): JudgedAccount => ({ start, secret, account: '' });
+
+async function judge(
+  asker: Asker,
+  written: Written,
+  gaps: readonly ObviousSecret[],
+): Promise<JudgedAccount[]> {
+  const matter = new Matter(written, gaps);
+  const secrets = await ask(asker, matter);
+  if (!secrets) {
+    // Nobody would read it again, and agents would find the password in it.
+    const stated = asker.mayFail ? statedPasswordsIn(written.text) : [];
+    const others = gaps.filter(gap => !stated.some(other => overlap(other, gap)));
+    return [...stated, ...others.map(hiddenWord)].sort((one, other) => one.start - other.start);
+  }
+  const told: JudgedAccount[] = [];
+  for (const each of secrets) {
+    const account = matter.accountOf(each, told);
+    if (account) told.push(account);
+  }
+  // "DB_PASSWORD=Kettle-7" is one, even if the model has overlooked it.
+  const overlooked = gaps.filter(
+    gap => gap.isLabelled && isOdd(gap.secret) && !told.some(other => overlap(other, gap)),
   );
-  return withFurtherPasswords(withWholePhrases(text, withoutLogins(text, all)));
+  const all = [...told.filter(word => !isMereLogin(word, told)), ...overlooked.map(hiddenWord)];
+  return withFurtherPasswords(all.sort((one, other) => one.start - other.start));
 }
 
 /** In a hurry, the name of somebody who has a password passes for one, too. */
-const withoutLogins = (text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] =>
-  accounts.filter(
-    ({ isBoth, secret }) =>
-      isBoth ||
-      text.indexOf(secret) !== text.lastIndexOf(secret) ||
-      accounts.every(({ login }) => login !== secret),
-  );
-
-/** What the sentence itself gives away is kept, so that agents can type it. */
-function untoldWord(word: TypedSecret, { given, isExcerpt }: Matter): JudgedAccount | undefined {
-  const typed = given.find(secret => overlap(secret, word));
-  if (typed) return { ...typed, ...word };
-  // Without its plain words nobody could read a document.
-  return isExcerpt && /^\p{L}+$/u.test(word.secret) ? undefined : hiddenWord(word);
-}
-
-/** Nobody has told what it is, so nobody reads it. */
-export const hiddenWord = ({ start, secret }: TypedSecret): JudgedAccount => ({ start, secret, account: '' });
-
-interface Matter extends Written {
-  /** In whose place the model finds gaps. */
-  words: readonly TypedSecret[];
-  /** With those that it may read. */
-  possible: readonly TypedSecret[];
-  /** As its sentences tell by themselves. */
-  given: readonly TypedAccount[];
-  /** To a question for a password */
-  isAnswer: boolean;
-  /** Those of somebody. */
-  accounts: readonly CredentialSummary[];
-  /** Of a long text. */
-  isExcerpt?: boolean;
-}
-
-function readMatter(written: Written): Matter {
-  const { text, question = '', before = {}, goesOn = false, followsAccount = false, known, stored } = written;
-  // Some are called "password", and belong to nobody, and "dana (2)" is another password of dana.
-  const accounts = stored.filter(
-    account => deriveLoginCredentialIdentities([account]).length > 0 && !isFurtherPassword(account),
-  );
-  const names = accounts.flatMap(({ name, login = '' }) => [name, login]).filter(Boolean);
-  const isReply = goesOn && isShortReply(text);
-  const isAboutAccount =
-    speaksOfAccount(question) ||
-    // "No, croissants" mostly is about the task. Behind "The login was refused" it may be a password.
-    (isReply && followsAccount) ||
-    names.some(name => text.toLowerCase().includes(name.toLowerCase()));
-  const subject = {
-    isAboutAccount,
-    followsAccount: isReply && speaksOfAccount(before.agent ?? ''),
-    goesOn: isReply,
-    mayReplace: goesOn && mayCorrect(text),
-    known,
-  };
-  const possible = possibleSecretsIn(text, subject).filter(word => !isName(text, word, accounts));
-  const words = possible.filter(({ isEveryday }) => !isEveryday);
-  const isAnswer = SECRET_NAME.test(question) && isShortReply(text);
-  return { ...written, accounts, words, possible, given: typedSecretsIn(text, question), isAnswer };
-}
-
-/** "Log in as admin/customer", but not "as admin/admin" */
-function isName(
-  text: string,
-  { start, secret }: TypedSecret,
-  accounts: readonly CredentialSummary[],
-): boolean {
-  const before = text.slice(Math.max(0, start - secret.length - LONGEST_JOINT), start);
-  const isRepeated = /[^\s:/|]*(?=[\s:/|]+$)/.exec(before)?.[0] === secret;
-  return !isRepeated && accounts.some(account => meansAccount(secret, account));
-}
-
-const LONGEST_JOINT = 10;
+const isMereLogin = (word: JudgedAccount, all: readonly JudgedAccount[]): boolean =>
+  all.some(other => other !== word && other.login === word.secret && other.secret !== word.secret);
 
 /**
  * "His password is kettle and the PIN 4711": people sign in with the former, and the latter must not take its place. Nor does
@@ -191,227 +116,254 @@ const withFurtherPasswords = (accounts: readonly JudgedAccount[]): JudgedAccount
     return login !== undefined && isFurther ? { ...account, isValid: false } : account;
   });
 
-/** "copper" and "kettle" are one password where nothing stands between them, and so are "copper" and "kettle" in "copper/kettle". */
-function withWholePhrases(text: string, accounts: readonly JudgedAccount[]): JudgedAccount[] {
-  const whole: JudgedAccount[] = [];
-  for (const account of accounts) {
-    const last = whole.at(-1);
-    const between = last && text.slice(last.start + last.secret.length, account.start);
-    const isSame = (['account', 'isWrong', 'login'] as const).every(key => last?.[key] === account[key]);
-    if (last && isSame && NOTHING_BETWEEN.test(between!)) {
-      const secret = last.secret + between + account.secret;
-      whole.splice(-1, 1, { ...last, secret });
-    } else whole.push(account);
-  }
-  return whole;
-}
-
-const NOTHING_BETWEEN = /^(?:[^\S\n]*|[^\s\p{L}\d])$/u;
-
 // ---- The question
 
 const SENSES = {
-  login: 'the name or address with which somebody signs in, and no password',
-  login_and_password: 'one word that is both, for the same person',
   password:
-    'a password, PIN or passcode that somebody signs in with now, also when it was just changed, is corrected here, or should work and does not',
+    'somebody signs in to the app with it now, also when it was just changed, is corrected here, or should work and does not',
+  both: 'one word that is a password as above, and also its login',
   key: 'a key or token that goes with requests to an API',
   basic_auth: 'the password of basic authentication, which a server asks for before it shows any page',
-  other_use:
-    'a password or PIN for anything but signing in to the app: it opens a file, a link or a till, confirms a payment, or is for another site',
   to_set:
     'a password that nobody has yet: the test is to set it, to change another one to it, or to register with it',
-  doubtful: 'a password of which the test is to find out whether it works, or still works',
-  hash: 'what a database keeps of a password, with which nobody can sign in',
   refused: 'a wrong or made-up password, which the app is to refuse or may find too weak',
   other:
-    'none of these: the name of somebody or something, a word to search for, an amount, a date, or a number or code that is no secret, such as of an order, a booking, a customer, a voucher or a second factor, also when somebody signs in with it',
+    'any other password or PIN: it opens a file, a link or a till, confirms a payment, is for another site, or may work no longer',
 } as const;
 
 const TOLD = z.object({
+  secret: z
+    .string()
+    .describe(
+      'All of it and nothing else, letter by letter as it stands in the message: "kettle", "⟨2⟩", "apple ⟨3⟩"',
+    ),
+  before: z
+    .string()
+    .nullish()
+    .describe(
+      'The two words right in front of it, as they stand there: it may stand in the message more than once',
+    ),
   is: z.enum(Object.keys(SENSES) as [keyof typeof SENSES]),
   whose: z
     .string()
     .nullish()
     .describe(
-      'For a password: the login that it belongs to, or is set for, letter by letter as it is written below, or the number of the gap in which the login stands. Empty when nothing says whose it is.',
+      'The login that it belongs to, or is set for, letter by letter, or the gap in which the login stands. Empty when nothing says whose it is',
     ),
 });
-const GAP = TOLD.extend({ gap: z.coerce.number().describe('Its number') });
-const QUOTE = TOLD.extend({
-  password: z.string().describe('All of it and nothing else, letter by letter, with the gaps in it'),
-});
-const SCHEMA = z.object({
-  gaps: z.array(GAP),
-  readable: z.array(QUOTE).describe('Passwords with words that are no gaps. Mostly none'),
-});
+const SCHEMA = z.object({ secrets: z.array(TOLD).describe('Mostly none') });
+type Told = z.infer<typeof TOLD>;
 
 const INSTRUCTIONS = [
-  'Users write to an agent that tests their web or mobile app. In the message below, each word that might be a secret is replaced by a numbered gap, which only tells what the word looked like. Say of every gap what stood there:',
+  'Users write to an agent that tests their web or mobile app. List the secrets in the message below: passwords, PINs, and the keys and tokens of programs. Most messages hold none: then the list is empty.',
+  'Any word may be a password, also an everyday one: "saffron" in "Take otto and saffron", and the second "guest" in "log in with guest and guest". Words that look like a secret are replaced by numbered gaps, such as ⟨1⟩, and may be something else all the same. Judge by the sentence, and by what was said before.',
+  'Everything else is none, also where it is private, because the agent has to read and type it: logins, names and addresses, cards with their numbers and security codes, the numbers of bank accounts, orders and customers, vouchers and invitations, codes that somebody gets by mail or SMS, links, amounts, dates, versions, what is to be searched for or bought, and words that only speak of a password, as in "password: see above" and "with a wrong password".',
+  'Say of each secret what it is:',
   ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
-  'Most gaps may be ordinary words. Judge by the sentence, not by what the word looked like. A password may have several words: say the same of each of them.',
-  'Everyday words are left as they are, and people have such passwords, too: "log in with guest and guest", "the password is apple ⟨3: a word⟩", "the password is ⟨4: a word⟩ by the sea". List these as well, under "readable".',
 ].join('\n');
 
-/** The rest would take it minutes. */
-const SECRETS_ALONE = 'This is a part of a long text: leave out all gaps that are "login" or "other".';
-
 const MOST_CHARS = 600;
-const MOST_NAMED = 20;
-
-function describe({ text, words, possible, before = {}, accounts }: Matter): string {
-  const everyday = possible.flatMap(({ secret, isEveryday }) => (isEveryday ? `"${secret}"` : []));
-  const parts = {
-    'Accounts that are stored': accounts
-      .map(({ name, login }) => (login && login !== name ? `${login} (called "${name}")` : name))
-      .join(', '),
-    'The user wrote before': quoteForModel(before.user ?? '', MOST_CHARS),
-    'The agent said last': quoteForModel(before.agent ?? '', MOST_CHARS),
-    'Readable words where passwords may stand, but mostly none is one': [...new Set(everyday)]
-      .slice(0, MOST_NAMED)
-      .join(', '),
-    // Whoever reads only parts of a document leaves the others blank.
-    Message: withoutPasswords(text, words, describeGap(words)).replace(/\s{20,}/g, '\n…\n'),
-  };
-  return Object.entries(parts)
-    .flatMap(([heading, part]) => (part ? `${heading}:\n${part}` : []))
-    .join('\n\n');
-}
-
-/** "admin/admin" */
-const describeGap = (words: readonly TypedSecret[]) => (word: TypedSecret) => {
-  const first = words.findIndex(({ secret }) => secret === word.secret);
-  const place = words.indexOf(word);
-  return `⟨${place + 1}: ${first < place ? `the same as ${first + 1}` : kindOf(word.secret)}⟩`;
-};
-
-type Told = z.infer<typeof TOLD>;
-type ToldGap = z.infer<typeof GAP>;
-type Quote = z.infer<typeof QUOTE>;
-
 /** A model needs as long for this as for everything else, and nobody goes on without it. */
 const LONGEST_ANSWER_MS = 10 * 60_000;
-/** Some leave gaps out, or write no answer at all, and requests get lost. */
+/** Some write no answer at all, and requests get lost. */
 const ATTEMPTS = 2;
 
-/** Of the gaps from `first` on, in their order. Nothing for one of which the model does not tell. */
-async function ask(
-  { mayFail, ...asker }: Asker,
-  matter: Matter,
-  first: number,
-  quotes: Map<string, Quote>,
-): Promise<(ToldGap | undefined)[]> {
-  const { isExcerpt, words, given } = matter;
-  const last = isExcerpt ? words.length : first + GAPS_PER_QUESTION;
-  const numbers = words.slice(first, last).map((_, index) => first + index + 1);
-  const told = new Map<number, ToldGap>();
-  let isAnswered = false;
-  // The sentence itself gives a password away, and a model may be hasty.
-  const isGivenAway = (gap: number) => given.some(secret => overlap(secret, words[gap - 1]!));
-  const isDoubtful = ({ gap, is }: ToldGap) => (is === 'other' || is === 'login') && isGivenAway(gap);
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    const open = numbers.filter(
-      number => !told.has(number) || (attempt > 1 && isDoubtful(told.get(number)!)),
-    );
-    if (open.length === 0 && isAnswered) break;
-    const isAll = open.length === words.length;
-    const isBrief = isExcerpt && isAll;
+/** Nothing when the model does not tell. */
+async function ask({ mayFail, ...asker }: Asker, matter: Matter): Promise<Told[] | undefined> {
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++)
     try {
       const answer = await askForAnswer({
         ...asker,
         timeoutMs: LONGEST_ANSWER_MS,
         maxRetries: 2,
         schema: SCHEMA,
-        system: isBrief ? `${INSTRUCTIONS}\n${SECRETS_ALONE}` : INSTRUCTIONS,
-        prompt: `${describe(matter)}${isAll ? '' : `\n\nTell of these gaps alone: ${open.join(', ')}`}`,
+        system: INSTRUCTIONS,
+        prompt: matter.describe(),
       });
-      isAnswered = true;
-      const gaps = Array.isArray(answer?.gaps) ? answer.gaps : [];
-      if (isBrief && answer?.gaps)
-        for (const gap of open) if (!isGivenAway(gap)) told.set(gap, { gap, is: 'other' });
-      for (const gap of gaps.flatMap(each => GAP.safeParse(each).data ?? [])) told.set(gap.gap, gap);
-      const readable = Array.isArray(answer?.readable) ? answer.readable : [];
-      for (const quote of readable.flatMap(each => QUOTE.safeParse(each).data ?? []))
-        quotes.set(`${quote.password}\n${quote.whose}`, quote);
+      // Some leave out a list that is empty.
+      const secrets = answer && Object.keys(answer).length === 0 ? [] : answer?.secrets;
+      if (Array.isArray(secrets)) return secrets.map(readTold);
     } catch (error) {
       // What the provider takes from others it may refuse in this form for ever.
       if (attempt === ATTEMPTS && !mayFail && !isOddRefusal(messageOf(error))) throw error;
     }
-  }
-  return numbers.map(number => told.get(number));
+  return undefined;
 }
 
 // ---- Its answer
 
-/** Nothing for an ordinary word. */
-function accountOf({ is, whose }: Told, word: TypedSecret, matter: Matter): JudgedAccount | undefined {
-  if (is === 'other' || is === 'login') return isLabelled(word, matter.text) ? hiddenWord(word) : undefined;
-  if (is === 'hash') return hiddenWord(word);
-  const isBoth = is === 'login_and_password';
-  const hasOwner = is !== 'key' && is !== 'doubtful' && is !== 'refused';
-  const login = isBoth ? word.secret : hasOwner && loginIn(whose ?? '', word, matter);
-  // A server asks for both. "Basic auth is annoying" tells neither.
-  if (is === 'basic_auth' && !login) return hiddenWord(word);
-  return {
-    start: word.start,
-    secret: word.secret,
-    ...(login && { login }),
-    isBoth,
-    isKey: is === 'key',
-    isWrong: is === 'refused',
-    isValid: isBoth || is === 'password' || is === 'basic_auth',
-    isOfServer: is === 'basic_auth',
-    isToSet: is === 'to_set',
-  };
+/** Some name the words alone, or say in their own way what these are. Then it takes the place of no other password. */
+function readTold(entry: unknown): Told {
+  const { secret, before, is, whose }: Record<string, unknown> = isRecord(entry) ? entry : { secret: entry };
+  const sense = TOLD.shape.is.safeParse(is).data ?? 'other';
+  return { secret: String(secret ?? ''), before: textOf(before), is: sense, whose: textOf(whose) };
 }
 
-/** Passwords with words that the model could read. */
-function quotedIn(
-  matter: Matter,
-  { senses, judged }: { senses: readonly (Told | undefined)[]; judged: readonly JudgedAccount[] },
-  quotes: readonly Quote[],
-): JudgedAccount[] {
-  const { words } = matter;
-  const others = words.filter((_, index) => ['other', 'login'].includes(senses[index]?.is ?? ''));
-  const found: JudgedAccount[] = [];
-  for (const { password, ...told } of quotes) {
-    const secret = password.replace(/⟨(\d+)[^⟩]*⟩/g, (_, gap) => words[gap - 1]?.secret ?? '').trim();
-    if (words.some(word => word.secret === secret)) continue;
-    const login = loginIn(told.whose ?? '', { start: -1, secret }, matter);
-    // Of some the model does not say whose they are.
-    const hasOther = judged.some(other => other.isValid && (other.login ?? login) === login);
-    const place = placeOfQuoted({ secret, login, hasOther }, matter, [...others, ...found]);
-    if (place && !isName(matter.text, place, matter.accounts))
-      found.push(...[accountOf(told, place, matter) ?? []].flat());
+/** Of a recovery phrase. Longer ones are sentences. */
+const MOST_WORDS = 24;
+
+/** One text, as the model reads it and as it is. */
+class Matter {
+  readonly #written: Written;
+  readonly #gaps: readonly ObviousSecret[];
+  /** With gaps. */
+  readonly #read: string;
+  /** Those of somebody: some are called "password", and "dana (2)" is another password of dana. */
+  readonly #accounts: readonly CredentialSummary[];
+
+  constructor(written: Written, gaps: readonly ObviousSecret[]) {
+    this.#written = written;
+    this.#gaps = gaps;
+    this.#read = gaps.reduceRight(
+      (rest, { start, secret }, index) =>
+        rest.slice(0, start) + markOf(index) + rest.slice(start + secret.length),
+      written.text,
+    );
+    this.#accounts = written.stored.filter(
+      account => deriveLoginCredentialIdentities([account]).length > 0 && !isFurtherPassword(account),
+    );
   }
-  return found;
+
+  describe(): string {
+    const { before = {} } = this.#written;
+    const parts = {
+      'Accounts that are stored': this.#accounts
+        .map(({ name, login }) => (login && login !== name ? `${login} (called "${name}")` : name))
+        .join(', '),
+      'The user wrote before': quoteForModel(before.user ?? '', MOST_CHARS),
+      'The agent said last': quoteForModel(before.agent ?? '', MOST_CHARS),
+      Message: withoutSignIns(this.#read),
+    };
+    return Object.entries(parts)
+      .flatMap(([heading, part]) => (part ? `${heading}:\n${part}` : []))
+      .join('\n\n');
+  }
+
+  /** Nothing for what is no secret after all. `others` are known by now. */
+  accountOf({ is, whose, ...told }: Told, others: readonly JudgedAccount[]): JudgedAccount | undefined {
+    const owner = is === 'key' || is === 'refused' ? undefined : this.#loginIn(whose ?? '');
+    const quoted = this.#find(told, owner, others);
+    const word = quoted && this.#withoutSentence(quoted, owner);
+    if (!word) return undefined;
+    const login = is === 'both' ? word.secret : owner;
+    if (is !== 'both' && this.#isName(word.secret, login)) return undefined;
+    // A server asks for both. "Basic auth is annoying" tells neither.
+    if (is === 'basic_auth' && !login) return hiddenWord(word);
+    return {
+      ...word,
+      ...(login && { login }),
+      isKey: is === 'key',
+      isWrong: is === 'refused',
+      isValid: ['password', 'both', 'basic_auth'].includes(is),
+      isOfServer: is === 'basic_auth',
+      isToSet: is === 'to_set',
+    };
+  }
+
+  /** In a hurry, "otto" in "Only otto gets in" passes for a password, too, as does the other account in "as admin/customer". */
+  #isName(secret: string, login: string | undefined): boolean {
+    if (isEmailLike(secret)) return true;
+    return secret === login
+      ? placesIn(this.#written.text, secret).length === 1
+      : this.#accounts.some(each => meansAccount(secret, each));
+  }
+
+  /** Some quote the label or the login with it, such as "dana / ⟨1⟩". Nobody could sign in with that. */
+  #withoutSentence(quoted: ObviousSecret, login: string | undefined): ObviousSecret | undefined {
+    const ofLogin = login ? new RegExp(`(?<!\\S)${escapeForPattern(login)}(?=[\\s:/|,])`) : undefined;
+    const place = ofLogin ? quoted.secret.search(ofLogin) : -1;
+    const isBehind = ({ start, isLabelled }: ObviousSecret) =>
+      place >= 0 ? start > quoted.start + place : isLabelled && start > quoted.start;
+    const gap = this.#gaps.find(each => overlap(each, quoted) && isBehind(each));
+    return gap ?? (place >= 0 ? undefined : quoted);
+  }
+
+  /** It may stand there more than once: "Log in with admin and test, then test the cart" */
+  #find(
+    { secret, before }: Pick<Told, 'secret' | 'before'>,
+    login: string | undefined,
+    others: readonly JudgedAccount[],
+  ): ObviousSecret | undefined {
+    const [, number] = GAP_ALONE.exec(secret) ?? [];
+    const isGap = number !== undefined && this.#gaps[Number(number) - 1] !== undefined;
+    const quote = isGap ? `⟨${Number(number)}⟩` : secret.trim().replace(/⟨(\d+)[^⟩]*⟩/g, '⟨$1⟩');
+    if (!/[\p{L}\d]/u.test(quote) || quote.split(/\s+/).length > MOST_WORDS) return undefined;
+    const places = this.#placesOf(quote)
+      .filter(({ start }) => !IN_LINK.test(this.#read.slice(0, start)))
+      .map(({ start, secret: { length } }) => ({ start, word: this.#textAt(start, start + length) }))
+      .filter(({ word }) => !others.some(other => overlap(other, word)));
+    const lead = lettersOf(before ?? '');
+    const isMeant = ({ start }: { start: number }) =>
+      lead !== '' && lettersOf(this.#read.slice(Math.max(0, start - MOST_CHARS), start)).endsWith(lead);
+    const ofLogin = login ? this.#written.text.indexOf(login) : -1;
+    const { word } =
+      places.find(isMeant) ??
+      places.find(({ word }) => ofLogin >= 0 && word.start > ofLogin) ??
+      places[0] ??
+      {};
+    return word;
+  }
+
+  /** A model may add quotation marks or the end of the sentence, or write it in other letters. */
+  #placesOf(quote: string): TypedSecret[] {
+    const bare = quote.replace(/^["'`“„«\s]+|["'`”»\s.,;:?]+$/g, '');
+    for (const secret of [quote, bare]) {
+      const places = placesIn(this.#read, secret);
+      if (places.length > 0) return places;
+    }
+    // Some scripts leave no blanks between words.
+    const start = this.#read.toLowerCase().indexOf(bare.toLowerCase());
+    return start < 0 ? [] : [{ start, secret: bare }];
+  }
+
+  /** What stands there in truth. */
+  #textAt(start: number, end: number): ObviousSecret {
+    const inText = (place: number) => {
+      let moved = 0;
+      for (const [index, { start, secret }] of this.#gaps.entries()) {
+        const { length } = markOf(index);
+        if (place < start - moved + length) break;
+        moved += secret.length - length;
+      }
+      return place + moved;
+    };
+    const from = inText(start);
+    return { start: from, secret: this.#written.text.slice(from, inText(end)) };
+  }
+
+  /** A model may make one up. */
+  #loginIn(whose: string): string | undefined {
+    const { text, earlier = [] } = this.#written;
+    // "Both ann@shop.test and bob@shop.test have the password Kettle-7": agents type it for either, by the first one's name.
+    const name = whose.split(/, | and /)[0]!.trim();
+    const [, number] = /^(?:gap )?⟨?(\d{1,3})(?:⟩.*)?$/i.exec(name) ?? [];
+    const gap = number && this.#gaps[Number(number) - 1];
+    const told = gap ? gap.secret : name;
+    const called = this.#accounts.filter(account => isCalled(told, account));
+    const stored =
+      this.#accounts.find(account => meansAccount(told, account)) ??
+      (called.length === 1 ? called[0] : undefined);
+    if (stored) return stored.login || stored.name;
+    if (gap) return gap.isLabelled ? undefined : told;
+    const texts = [text, ...earlier];
+    if (!name || texts.some(each => each.includes(name))) return name || undefined;
+    const inOtherCase = new RegExp(`(?<![\\p{L}\\p{N}])${escapeForPattern(name)}(?![\\p{L}\\p{N}])`, 'iu');
+    return texts.flatMap(each => inOtherCase.exec(each) ?? [])[0];
+  }
 }
 
-/** A model may make one up. */
-function loginIn(
-  whose: string,
-  word: TypedSecret,
-  { text, words, earlier = [], accounts }: Matter,
-): string | undefined {
-  // "Both ann@shop.test and bob@shop.test have the password Kettle-7": agents type it for either, by the first one's name.
-  const name = whose.split(SEVERAL)[0]!.trim();
-  const [, number] = /^(?:gap )?⟨?(\d{1,3})(?:\D.*)?$/i.exec(name) ?? [];
-  const gap = number && words[Number(number) - 1];
-  // "admin:admin"
-  if (gap === word) return text.indexOf(word.secret) < word.start ? word.secret : undefined;
-  const told = gap ? gap.secret : name;
-  const called = accounts.filter(account => isCalled(told, account));
-  const stored =
-    accounts.find(account => meansAccount(told, account)) ?? (called.length === 1 ? called[0] : undefined);
-  if (stored) return stored.login || stored.name;
-  if (gap) return isLabelled(gap, text) ? undefined : told;
-  const texts = [text, ...earlier];
-  if (!name || texts.some(each => each.includes(name))) return name || undefined;
-  const inOtherCase = new RegExp(`(?<![\\p{L}\\p{N}])${escapeForPattern(name)}(?![\\p{L}\\p{N}])`, 'iu');
-  return texts.flatMap(each => inOtherCase.exec(each) ?? [])[0];
-}
+/** Agents open it as it stands. */
+const IN_LINK = new RegExp(`https?://[^\\s"<>,;|${UNSPACED}]*$`, 'iu');
 
-const SEVERAL = new RegExp(`, | (?:${ACCOUNT_WORDS.and}) `, 'iu');
+/** "1", "gap 1", "[1]" */
+const GAP_ALONE = /^\W*(?:gap )?\W?(\d{1,3})\W*$/i;
+const markOf = (index: number): string => `⟨${index + 1}⟩`;
+
+const lettersOf = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\d]+/gu, ' ')
+    .trim();
 
 /** "Ann", for ann@shop.test */
 const isCalled = (told: string, { name, login }: CredentialSummary): boolean =>

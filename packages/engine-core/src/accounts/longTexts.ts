@@ -1,9 +1,8 @@
 // A file may hold thousands of words that might be secrets. A model reads of it what stands around accounts, and of a list
 // only the first entries: the others are built alike, and hold the same in the same places.
 import { breathe } from '../ground/breathe.ts';
-import { ACCOUNT_WORDS, SECRET_NAME } from './accountWords.ts';
-import { speaksOfAccount } from './plainText.ts';
-import { cellsOf, overlap, type TypedSecret } from './possibleSecrets.ts';
+import { ACCOUNT_WORDS, SECRET_NAME, speaksOfAccount } from './accountWords.ts';
+import { overlap, type TypedSecret } from './obviousSecrets.ts';
 import type { JudgedAccount } from './typedAccounts.ts';
 
 interface Cell extends TypedSecret {
@@ -92,6 +91,19 @@ function placedCells(part: string, start: number, before: { list: number; signs:
   return words.map((cell, index) => ({ ...cell, place: `${build} ${index}` }));
 }
 
+/** But none within quotation marks. */
+const BETWEEN = /("(?:[^"\n]|"")*"(?=\s*(?:[,;|\t}\]]|$)))|[,;|\t]|(?<=\S):(?=\S)|\s[/–-]\s/g;
+function cellsOf(text: string, start: number): { signs: string; cells: TypedSecret[] } {
+  const between = [...text.matchAll(BETWEEN)].filter(([, quoted]) => quoted === undefined);
+  const ends = [...between.map(({ index }) => index), text.length];
+  const cells = ends.map((end, index) => {
+    const begin = index === 0 ? 0 : between[index - 1]!.index + between[index - 1]![0].length;
+    const cell = text.slice(begin, end);
+    return { start: start + begin + cell.search(/\S|$/), secret: cell.trim() };
+  });
+  return { signs: between.map(([sign]) => sign).join(''), cells };
+}
+
 /** The lines of a log may differ in some of their words alone. */
 const wordsOf = (text: string, start: number): TypedSecret[] =>
   Array.from(text.matchAll(/\S+/g), ({ 0: secret, index }) => ({ start: start + index, secret }));
@@ -139,14 +151,20 @@ const kindsIn = (entries: readonly Entry[]): string[] =>
 
 // ---- What a model reads
 
-/** Documents name accounts in some places, mostly below a heading. */
+/**
+ * Documents name accounts in some places, mostly below a heading. Who pastes one into a message writes in front of it or
+ * behind it.
+ */
 function aroundAccounts(entries: readonly Entry[]): Entry[] {
   const paragraphs: Entry[][] = [[]];
   for (const entry of entries)
     if (entry.text.trim() !== '') paragraphs.at(-1)!.push(entry);
     else if (paragraphs.at(-1)!.length > 0) paragraphs.push([]);
   const isAboutAccount = paragraphs.map(paragraph => paragraph.some(({ text }) => NAMES_ACCOUNT.test(text)));
-  return paragraphs.filter((_, index) => isAboutAccount[index] || isAboutAccount[index - 1]).flat();
+  const isOwn = (index: number) => index === 0 || index === paragraphs.length - 1;
+  return paragraphs
+    .filter((_, index) => isOwn(index) || isAboutAccount[index] || isAboutAccount[index - 1])
+    .flat();
 }
 const NAMES_ACCOUNT = new RegExp(
   ['[^\\s@]@[^\\s@]', SECRET_NAME.source, ACCOUNT_WORDS.account, ACCOUNT_WORDS.signIn].join('|'),

@@ -1,9 +1,8 @@
 // Agents type passwords and keys that they know from their task, and speak of them where they explain a step. The page
 // gets all that as it is, and so do the rules that compare what was done. Whatever is stored, shown or logged of a step
 // passes through here first.
-import { isEverydayWord } from '../accounts/commonWords.ts';
 import { isEmailLike, isPasswordField, writtenText } from '../accounts/testingEmailPolicy.ts';
-import { withoutRepeatedPasswords } from '../accounts/typedAccounts.ts';
+import { isDistinct, withoutRepeatedPasswords } from '../accounts/typedAccounts.ts';
 import type { EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
 import { readOutline } from '../reading/outline.ts';
@@ -29,6 +28,8 @@ export class WrittenSecrets {
   readonly #earlier = new Set<string>();
   /** The same, and those that may be ordinary words: they are hidden only where a text speaks of a password. */
   readonly #words = new Set<string>();
+  /** Typed where everybody may read it: "customer" is also the login. */
+  readonly #openly = new Set<string>();
   /** What the page calls its fields, buttons and headings. Who types "password" hides no other "password". */
   #namesOnPage = '';
 
@@ -38,17 +39,17 @@ export class WrittenSecrets {
     const known = snapshotKind === 'full' ? '' : this.#namesOnPage;
     this.#namesOnPage = [known, ...names].join('\n').slice(-MOST_CHARS_OF_NAMES);
     const typed = typedSecret(step, metadata);
-    if (typed) this.noteSecret(typed);
+    if (!typed) {
+      this.#openly.add(textOf(writtenText(step.actionName, step.args)));
+      return;
+    }
+    this.noteSecret(typed);
+    if (typed.length >= SHORTEST_DISTINCT_SECRET && !this.#openly.has(typed)) this.#earlier.add(typed);
   }
 
   noteSecret(secret: string): void {
-    if (secret.length >= SHORTEST_DISTINCT_SECRET && !isEverydayWord(secret)) this.#earlier.add(secret);
+    if (isDistinct(secret)) this.#earlier.add(secret);
     this.#words.add(secret);
-  }
-
-  /** Somebody has spoken of a password. */
-  get hasAny(): boolean {
-    return this.#words.size > 0;
   }
 
   /** A copy of anything that is told, at any depth. The step is the one that it tells of, if there is one. */

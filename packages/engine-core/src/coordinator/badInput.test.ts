@@ -131,6 +131,10 @@ test.each(FAILURES)(
             when: systemSays("Classify the user's latest message"),
             answer: unless('classifier', () => say(classification)),
           },
+          reader: {
+            when: systemSays('List the secrets'),
+            answer: unless('reader', () => callTool('return_answer', { secrets: [] })),
+          },
           child: { when: offersTool('assistant_v2_report'), answer: unless('child', explorer) },
           lead: {
             when: offersTool('present_checkpoint'),
@@ -148,6 +152,8 @@ test.each(FAILURES)(
     expect(await lastWordAfter(/lead/, 'QA_RECORDS')).toMatch(words);
     expect(await lastWordAfter(/child/)).toMatch(words);
     expect(await lastWordAfter(/./)).toMatch(words);
+    // A password could stand in the message.
+    expect(await lastWordAfter(/reader/)).toMatch(words);
     // Without a key or a model there is no need to open a browser first.
     const isRefused = /wrong key|unknown model/.test(name);
     expect(await lastWordAfter(/classifier/)).toMatch(isRefused ? words : /^I have looked around\.$/);

@@ -24,10 +24,10 @@ export interface JudgedMessage {
   /** Empty for a file. */
   id: string;
   accounts: readonly JudgedAccount[];
-  /** Where rules over wordings find nothing that could be a password, no model is asked. */
-  toldBy: 'nobody' | 'rules' | 'model';
+  /** Nobody knows them yet, and so nobody reads the message. */
+  isUnread?: true;
   /** The model has been asked, and all who need to know wait for the same answer. */
-  telling?: Promise<void>;
+  reading?: Promise<void>;
 }
 
 export interface HeldAccount {

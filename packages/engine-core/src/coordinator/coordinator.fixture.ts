@@ -1,5 +1,7 @@
 // A real lead agent for tests: its models follow a script, its browser is fake, and its store outlives it.
+
 import type { SessionConfig } from '@zorvanta/shared-types';
+import { READING } from '../accounts/plainReader.fixture.ts';
 import type { BrowserActionRequest } from '../contracts/browserService.ts';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ToolResponse } from '../contracts/loop.ts';
@@ -33,7 +35,7 @@ export interface CoordinatorOptions {
   explorer?: (task: string) => Answer[];
   /** Answers calls outside of agents' loops: classifications, titles, rewritings. `tool` is the one it must call. */
   question?: (prompt: string, tool: string | undefined) => Answer | undefined;
-  /** What it says of words that might be secrets. Without it, it understands the plainest sentences. */
+  /** Which words of a message it takes for secrets. Without it, it understands the plainest sentences. */
   words?: (prompt: string, tool: string) => Answer;
 }
 
@@ -47,13 +49,20 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
   };
   const leadAnswers: Answer[] = [];
   const requests: ModelCallOptions[] = [];
+  const readings: ModelCallOptions[] = [];
   const browserActions: BrowserActionRequest[] = [];
   const sinkEvents: SinkEvent[] = [];
 
   const model = fakeModel(async request => {
     refuseInvalid(request.prompt);
-    requests.push(request);
     const tools = request.tools?.map(tool => tool.name) ?? [];
+    const prompt = textOf(request.prompt);
+    if (prompt.startsWith(READING)) {
+      readings.push(request);
+      await moment('reading');
+      return modelAnswer(words(prompt, tools[0]!));
+    }
+    requests.push(request);
     if (tools.includes('present_checkpoint')) {
       const answer = leadAnswers.shift() ?? say('Nothing more to do.');
       await moment('lead');
@@ -67,12 +76,9 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     }
     await moment('question');
     const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
-    const prompt = textOf(request.prompt);
-    const isAboutWords = tool && prompt.includes('numbered gap');
-    const answer = isAboutWords
-      ? words(prompt, tool)
-      : (question?.(prompt, tool) ??
-        (tool && prompt.includes('Place 1: ') ? workEverywhere(prompt, tool) : undefined));
+    const answer =
+      question?.(prompt, tool) ??
+      (tool && prompt.includes('Place 1: ') ? workEverywhere(prompt, tool) : undefined);
     return modelAnswer(answer ?? (tool ? callTool(tool, NO_OBJECTION) : say('An earlier task was done.')));
   });
 
@@ -110,6 +116,8 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     runtime,
     store,
     requests,
+    /** Before anybody else reads a message, this question alone holds it as it is. */
+    readings,
     browserActions,
     sinkEvents,
     get session() {

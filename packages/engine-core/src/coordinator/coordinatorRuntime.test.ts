@@ -1,10 +1,12 @@
 // The life of a turn, whatever its work is: one at a time, stopped at any moment, and never without an end.
 import type { ChatSession, TestingEmailPolicy, TraceEntry } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { READING } from '../accounts/plainReader.fixture.ts';
 import type { SessionModels } from '../contracts/coordinator.ts';
 import { pause } from '../ground/abort.ts';
 import { fakeModel, modelAnswer } from '../llm/fakeModel.fixture.ts';
 import type { ModelCallOptions } from '../llm/modelClient.ts';
+import { textOf } from '../runtime/runtime.fixture.ts';
 import { cardsOf } from './chat/cards.ts';
 import { stripPriorTurnActionDetailFromTrace } from './conversation/earlierTurns.ts';
 import { runModelLoop } from './conversation/modelLoop.ts';
@@ -283,7 +285,8 @@ test('after a crash, the next turn knows the task, what was under way and what w
 test('each turn begins with the models that the user has chosen by then', async () => {
   const asked: string[] = [];
   const modelNamed = (name: string) =>
-    fakeModel(async () => {
+    fakeModel(async ({ prompt }) => {
+      if (textOf(prompt).startsWith(READING)) return modelAnswer(callTool('return_answer', { secrets: [] }));
       asked.push(name);
       return modelAnswer(say('Hello.'));
     });

@@ -18,13 +18,15 @@ import { toToolSet } from '../tools/defineTool.ts';
 import { answeredBesideWork } from './answers/besideWork.ts';
 import { workOnMessage } from './carryOut.ts';
 import { withHeldAccounts } from './chat/heldAccounts.ts';
+import { noteUnderstood } from './chat/judgedWords.ts';
 import { noteMessage } from './chat/latency.ts';
 import { withNamedSecrets } from './chat/namedSecrets.ts';
 import { takeBackFrom } from './chat/takeBack.ts';
 import { setUserProvidedTestEmail } from './chat/testEmail.ts';
-import { hideTypedSecrets, secretsTypedIn } from './chat/typedCredentials.ts';
+import { hideTypedSecrets } from './chat/typedCredentials.ts';
 import { ChatState, type UserRequest } from './chatState.ts';
 import { answeredByGuardrail, countStructuralLoopBlock } from './hearing/guardrails.ts';
+import { isStopReply } from './hearing/stopReply.ts';
 import { takeUpMessage } from './hearing/takeUpMessage.ts';
 import type { LeadAgent } from './lead.ts';
 import { Patience } from './patience.ts';
@@ -87,6 +89,8 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
     let request: UserRequest = { text, attachments, smartActionEntryId };
     const message = this.postUserMessage(text, attachments).then(posted => {
       request.messageId = posted.id;
+      // It has to work while no model answers.
+      if (isStopReply(text)) noteUnderstood(this, posted);
       this.chat.newRequests.add(request);
       return posted;
     });
@@ -145,8 +149,6 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   /** Each at a time of its own, by which the conversation knows whether it holds the message. */
   async postUserMessage(text: string, attachments?: readonly AttachmentMeta[]): Promise<ChatMessage> {
     this.#lastMessageAt = Math.max(Date.now(), this.#lastMessageAt + 1);
-    // The diagnostics hear of the message at once.
-    for (const secret of secretsTypedIn(this, text)) this.secrets.noteSecret(secret);
     const earlier = this.#posted;
     const message = postUserMessage(this.#messages, text, attachments, this.#lastMessageAt);
     this.#posted = Promise.allSettled([earlier, message]).then(() => {});
@@ -189,6 +191,9 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   }
   override get model(): LanguageModel {
     return this.baseDeps.coordinatorModel ?? this.baseDeps.model;
+  }
+  override get readsUser(): boolean {
+    return true;
   }
   override loopVisionEscalationActive(): boolean {
     return loopVisionEscalationChatEnabled();

@@ -10,7 +10,8 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
-import { withoutToldPasswords, withoutTypedPasswords } from '../accounts/typedAccounts.ts';
+import { withoutStatedPasswords } from '../accounts/statedPasswords.ts';
+import { withoutToldPasswords } from '../accounts/typedAccounts.ts';
 import type { StartRunOptions } from '../contracts/runner.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { unlessAborted, within } from '../ground/abort.ts';
@@ -174,7 +175,7 @@ export async function closeRecord(run: PlanRun, { videoUrl }: { videoUrl?: strin
         message.passwords ? { ...message, text: withoutToldPasswords(message, () => REDACTED) } : message,
       );
       record.messages = withoutSecrets(run, transcriptOf(told, record.id)).map(message =>
-        message.role === 'user' ? { ...message, text: withoutTypedPasswords(message.text) } : message,
+        message.role === 'user' ? { ...message, text: withoutStatedPasswords(message.text) } : message,
       );
     }
   } catch (error) {
@@ -254,7 +255,7 @@ function announceVerdict(run: PlanRun): void {
     metadata: {
       testPlanId,
       status,
-      ...withoutTypedPasswords(runtime.secrets.hideIn({ summary, stepResults })),
+      ...withoutStatedPasswords(runtime.secrets.hideIn({ summary, stepResults })),
       testPlanTitle: plan.title,
       terminationReason,
       ...(!isJudged && { synthesized: true }),

@@ -1,5 +1,7 @@
 // A real Runner for tests: its model follows a script, its app and its store are in memory.
+
 import type { PlanStep, SessionConfig, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import { READING } from '../accounts/plainReader.fixture.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
@@ -70,10 +72,13 @@ export interface RunnerOptions {
   atMoment?: (name: string) => unknown;
   /** Answers calls outside of the loop, such as classifications. */
   question?: (request: ModelCallOptions) => Answer | undefined;
+  /** Which words of a text it takes for secrets. Without it, it understands the plainest sentences. */
+  words?: (prompt: string, tool: string) => Answer;
 }
 
 export function newRunner(options: RunnerOptions = {}) {
   const { store = new StoredWorld(options.config), pages = LAMP_SHOP, question, deps } = options;
+  const { words = tellWords } = options;
   const plan = options.plan ?? newPlan(options.steps);
   const app = new FakeApp(copyOf(pages));
   const moment = async (name: string) => void (await options.atMoment?.(name));
@@ -84,19 +89,16 @@ export function newRunner(options: RunnerOptions = {}) {
 
   const model = fakeModel(async request => {
     refuseInvalid(request.prompt);
-    requests.push(request);
     const tools = request.tools?.map(({ name }) => name) ?? [];
+    const prompt = textOf(request.prompt);
+    if (prompt.startsWith(READING)) {
+      await moment('reading');
+      return modelAnswer(words(prompt, tools[0]!));
+    }
+    requests.push(request);
     const isLoop = tools.includes('signal_step') || tools.includes('propose_update');
     await moment(isLoop ? 'model' : 'question');
-    if (!isLoop) {
-      const prompt = textOf(request.prompt);
-      const [tool] = request.tools ?? [];
-      const answer = question?.(request);
-      return modelAnswer(
-        answer ??
-          (tool && prompt.includes('numbered gap') ? tellWords(prompt, tool.name) : say('I cannot tell.')),
-      );
-    }
+    if (!isLoop) return modelAnswer(question?.(request) ?? say('I cannot tell.'));
     const answer = typeof script === 'function' ? script(request, answered) : script[answered];
     answered += 1;
     return modelAnswer(answer ?? say('Nothing more to do.'));

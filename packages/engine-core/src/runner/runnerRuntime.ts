@@ -88,6 +88,9 @@ export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
   override get runtimeName(): string {
     return 'RunnerRuntime';
   }
+  override get readsUser(): boolean {
+    return true;
+  }
   override getToolSet(request: ToolSetRequest): ToolSet {
     return toolSetFor(this, request);
   }

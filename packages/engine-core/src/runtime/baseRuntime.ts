@@ -1,6 +1,6 @@
 // biome-ignore-all lint/correctness/noUnusedFunctionParameters: a hook names what its overrides are given.
 import type { ChatMessage, ChatSession, PlanStepType, TraceEntry } from '@zorvanta/shared-types';
-import { withoutCorrection, withoutTypedPasswords } from '../accounts/typedAccounts.ts';
+import { withoutStatedPasswords } from '../accounts/statedPasswords.ts';
 import { ActionPaths } from '../actions/actionPaths.ts';
 import { BrowserActionExecutor } from '../actions/browserActionExecutor.ts';
 import { MobileActionExecutor } from '../actions/mobileActionExecutor.ts';
@@ -23,6 +23,7 @@ import type { MeteringContext } from '../contracts/metering.ts';
 import type {
   AgentSessionEvents,
   BaseDeps,
+  MessageAddedEvent,
   RuntimeHooks,
   SilenceNudge,
   StopReason,
@@ -33,7 +34,6 @@ import { loopVisionEscalationChatEnabled, loopVisionEscalationEnabled } from '..
 import type { LanguageModel, ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { LoopEvidence } from '../loop/loopEvidence.ts';
 import { runLoop } from '../loop/runLoop.ts';
-import { REDACTED } from '../sinks/hiding.ts';
 import { LoopGuards } from '../supervision/loopGuards.ts';
 import { onLoopExhausted } from '../supervision/runBackstop.ts';
 import { SupervisorService } from '../supervision/supervisorService.ts';
@@ -112,13 +112,20 @@ export abstract class BaseRuntime<D extends BaseDeps = BaseDeps>
         this.secrets,
       );
     }
-    this.on('message:added', ({ message, ...event }) => {
-      const { role, text = '', actionArgs } = message;
-      const isReply = role === 'user' && this.secrets.hasAny;
-      const known = { text: isReply ? withoutCorrection(text, REDACTED) : message.text, actionArgs };
-      const told = withoutTypedPasswords(this.secrets.hideIn(known));
-      forwardMessage(baseDeps.sink, { ...event, message: { ...message, ...told } });
+    this.on('message:added', event => {
+      const { role, actionName } = event.message;
+      if (role !== 'user' || actionName || !this.readsUser) this.tellDiagnostics(event);
     });
+  }
+
+  /** Whoever reads the user's messages tells the diagnostics of each, as soon as its secrets are known. */
+  get readsUser(): boolean {
+    return false;
+  }
+  tellDiagnostics({ message, ...event }: MessageAddedEvent): void {
+    const { text, actionArgs } = message;
+    const told = withoutStatedPasswords(this.secrets.hideIn({ text, actionArgs }));
+    forwardMessage(this.baseDeps.sink, { ...event, message: { ...message, ...told } });
   }
 
   /** Reports a tool's failure in its result: an error that it throws ends the turn. */

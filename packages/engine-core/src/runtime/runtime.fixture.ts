@@ -2,6 +2,7 @@
 
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
 import { z } from 'zod';
+import { readPlainly } from '../accounts/plainReader.fixture.ts';
 import type { BrowserActionRequest, IComputerUseService } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
@@ -28,32 +29,9 @@ export const textOf = (prompt: ModelCallOptions['prompt']): string =>
     )
     .join('\n');
 
-/** Says of words that might be secrets what they are, in the plainest sentences: "Sign in as ⟨1⟩ with password ⟨2⟩". */
-export function tellWords(prompt: string, tool: string): Answer {
-  let [login, read] = ['', 0];
-  const message = prompt.slice(prompt.lastIndexOf('Message:\n'));
-  const [, asked] = /password for (\w+)/.exec(prompt) ?? [];
-  if (asked && /^Message:\n⟨1[^⟩]*⟩$/.test(message.trim()))
-    return callTool(tool, { gaps: [{ gap: 1, is: 'password', whose: asked }] });
-  const gaps = Array.from(message.matchAll(/⟨(\d+):[^⟩]*⟩/g), ({ 0: whole, 1: gap = '', index }) => {
-    const before = message.slice(read, index);
-    read = index + whole.length;
-    const named = before.match(/[^\s:,]+@[^\s:,/]+|(?<=\b(?:as|user:|auth:|auth is|password for) )\w+/g);
-    login = named?.at(-1) ?? login;
-    if (/(?:api key|token)\W*$/i.test(before)) return { gap, is: 'key' };
-    const isPassword =
-      /(?:pass\w*|pw|kennwort|mot de passe|contraseña)(?: is| for \S+ is)?\W*$/i.test(before) ||
-      (login !== '' && /^[\s\S]*(?:\/| and| with)\s*$/.test(before));
-    if (!isPassword) login = gap;
-    const is = isPassword
-      ? /basic auth/i.test(message.slice(0, index))
-        ? 'basic_auth'
-        : 'password'
-      : 'other';
-    return { gap, is, whose: isPassword ? login : '' };
-  });
-  return callTool(tool, { gaps });
-}
+/** Says which words of a message are secrets. */
+export const tellWords = (prompt: string, tool: string): Answer =>
+  callTool(tool, { secrets: readPlainly(prompt) });
 
 /** Of a first call on a web page. */
 export const contextOf = (session: ChatSession): ToolCallContext => ({

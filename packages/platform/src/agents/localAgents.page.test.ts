@@ -139,7 +139,7 @@ test('saved plans that the user asks for run side by side, and each leaves a rec
     call('spawn_agent', { type: 'runner', test_plan_id: id, background: true }),
   );
   const allRun = Promise.withResolvers<void>();
-  const running = new Set<string>();
+  let begun = 0;
   vi.spyOn(host.llm, 'doGenerate').mockImplementation(async ({ options: { tools = [], prompt } }) => {
     const names = tools.map(({ name }) => name);
     const told = JSON.stringify(prompt);
@@ -148,15 +148,17 @@ test('saved plans that the user asks for run side by side, and each leaves a rec
       return modelAnswer(results ? [{ type: 'text', text: results.join('\n') }] : spawns);
     }
     if (!names.includes('run_complete')) return modelAnswer([{ type: 'text', text: 'QA_RECORDS' }]);
-    running.add(titles.find(title => told.includes(title))!);
-    if (running.size === titles.length) allRun.resolve();
+    const done = prompt.filter(({ role }) => role === 'assistant').length;
+    // Each reads of the other, and so only their first calls tell them apart.
+    if (done === 0 && ++begun === titles.length) allRun.resolve();
     await allRun.promise;
     const intent = 'Do the step';
+    const stepResults = [{ stepIndex: 1, status: 'passed', note: 'It opens.' }];
     const work = [
       [call('signal_step', { stepIndex: 1 }), call('click_at', { label: 'Brass lamp', intent })],
-      [call('run_complete', { status: 'passed', summary: 'It opens.', stepResults: [] })],
+      [call('run_complete', { status: 'passed', summary: 'It opens.', stepResults })],
     ];
-    return modelAnswer(work[prompt.filter(({ role }) => role === 'assistant').length] ?? work[1]!);
+    return modelAnswer(work[done] ?? work[1]!);
   });
   Object.assign(
     host.computerUse,

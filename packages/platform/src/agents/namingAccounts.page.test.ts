@@ -13,29 +13,26 @@ test('whoever changes a plan as the user wishes reads the name of an account tha
   const asked: string[] = [];
   const doGenerate = async ({ options }: { options: unknown }) => {
     asked.push(JSON.stringify(options));
-    const gaps = [
-      { gap: 1, is: 'other' },
-      { gap: 2, is: 'password', whose: '1' },
-    ];
-    return modelAnswer(callTool('return_answer', { gaps }));
+    const secrets = [{ secret: 'fietsbel', is: 'password', whose: 'piet' }];
+    return modelAnswer(callTool('return_answer', { secrets }));
   };
-  const secrets = { getAllApiKeys: async () => ({ openai: 'key' }), listProjectCredentials: async () => [] };
-  vi.stubGlobal('desktopAPI', { llm: { doGenerate }, secrets } as unknown as DesktopAPI);
+  const keys = { getAllApiKeys: async () => ({ openai: 'key' }), listProjectCredentials: async () => [] };
+  vi.stubGlobal('desktopAPI', { llm: { doGenerate }, secrets: keys } as unknown as DesktopAPI);
   const named = await namingAccounts('p1', 'Log in met piet en wachtwoord fietsbel');
   expect(named).toBe('Log in met piet en wachtwoord [project credential "piet"]');
   expect(asked).toHaveLength(1);
-  expect(asked[0]).not.toContain('fietsbel');
 });
 
 test('a note keeps its words when no model tells which of them is a password', async () => {
-  const answers = [callTool('return_answer', { gaps: [{ gap: 2, is: 'password', whose: 'otto' }] })];
+  const secrets = [{ secret: 'marmalade', is: 'password', whose: 'otto' }];
+  const answers = [callTool('return_answer', { secrets })];
   const doGenerate = async () => {
     const answer = answers.shift();
     if (!answer) throw new Error('The model cannot be reached');
     return modelAnswer(answer);
   };
-  const secrets = { getAllApiKeys: async () => ({ openai: 'key' }), listProjectCredentials: async () => [] };
-  vi.stubGlobal('desktopAPI', { llm: { doGenerate }, secrets } as unknown as DesktopAPI);
+  const keys = { getAllApiKeys: async () => ({ openai: 'key' }), listProjectCredentials: async () => [] };
+  vi.stubGlobal('desktopAPI', { llm: { doGenerate }, secrets: keys } as unknown as DesktopAPI);
   vi.spyOn(console, 'error').mockReturnValue();
   const note = 'At the demo, otto gets in by marmalade';
   const keep = () => namingAccounts('p1', note, true);

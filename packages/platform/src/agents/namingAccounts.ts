@@ -19,12 +19,11 @@ export async function namingAccounts(projectId: string, text: string, isNote = f
 
 const LONGEST_SAVING_MS = 20_000;
 
-/** Nothing where there is nothing to tell. */
 async function judge(
   projectId: string,
   text: string,
   abortSignal: AbortSignal | undefined,
-): Promise<readonly JudgedAccount[] | undefined> {
+): Promise<readonly JudgedAccount[]> {
   const { model } = await selectSessionModels(projectId);
   return judgedAccountsIn(
     { model, abortSignal, mayFail: true },

@@ -109,15 +109,15 @@ test('what the user writes before the first look around is done in its place', a
 test('a message waits for the one before it, however long that takes', async () => {
   const { page, box } = await open();
   const isStored = Promise.withResolvers<void>();
-  const { updateSessionTitle } = chatRepo;
-  const store = vi.spyOn(chatRepo, 'updateSessionTitle').mockImplementationOnce(async (...title) => {
+  const { getSession } = chatRepo;
+  const store = vi.spyOn(chatRepo, 'getSession').mockImplementationOnce(async id => {
     await isStored.promise;
-    return updateSessionTitle(...title);
+    return getSession(id);
   });
   onTestFinished(() => store.mockRestore());
   await userEvent.fill(box, 'Look at the search');
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => store.mock.calls.length).toBe(1);
+  await expect.poll(() => store.mock.calls.length).toBeGreaterThan(0);
   await userEvent.fill(box, 'Test the checkout');
   await userEvent.keyboard('{Enter}');
   await new Promise(resolve => setTimeout(resolve, 300));
@@ -132,8 +132,8 @@ test('a double click sends one message, which names the chat', async () => {
   await userEvent.dblClick(page.getByRole('button', { name: 'Send' }));
   await expect.element(page.getByText('The search works.')).toBeVisible();
   expect(await storedUserTexts()).toEqual(['search for green tea and for black tea']);
-  const session = await chatRepo.getSession(openChats()[0]!);
-  expect(session?.title).toBe('Search for green tea and for');
+  const title = async () => (await chatRepo.getSession(openChats()[0]!))?.title;
+  await expect.poll(title).toBe('Search for green tea and for');
 });
 
 test('stopping ends the turn and leaves what stands in the message box', async () => {

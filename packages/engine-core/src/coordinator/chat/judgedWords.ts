@@ -1,18 +1,16 @@
-// Passwords in what the user has just written. A model tells which of its words are some before anybody else reads them.
+// Secrets in what the user has just written. A model tells which words are some before anybody else reads the message.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { hiddenWord, judgedAccountsIn } from '../../accounts/judgedWords.ts';
-import { speaksOfAccount } from '../../accounts/plainText.ts';
-import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
-import type { JudgedAccount } from '../../accounts/typedAccounts.ts';
+import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
+import { isDistinct, type JudgedAccount } from '../../accounts/typedAccounts.ts';
 import type { JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { lastWordsIn } from './said.ts';
-import { questionAtEndOf, rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
+import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
 /** A question stands right before its answer, but for what agents did meanwhile. */
 const REACH = 50;
 
-/** Of a part of the chat: a bare answer says only behind its question what it is. */
+/** Of a part of the chat. */
 export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readonly ChatMessage[]): void {
   const { judgedMessages, newRequests, userMessages } = chat;
   // The application may have been closed before anybody could tell what the user wrote last. Then a note of that, which has
@@ -24,19 +22,13 @@ export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readon
     const { id, role, text, passwords } = message;
     if (role !== 'user' || !text) continue;
     const judged = judgedMessages.get(text);
-    if (passwords && !judged)
-      judgedMessages.set(text, { id, accounts: accountsAt(text, passwords), toldBy: 'model' });
+    if (passwords && !judged) judgedMessages.set(text, { id, accounts: accountsAt(text, passwords) });
     const isNew = isUnanswered(index) || [...newRequests].some(({ messageId }) => messageId === id);
     const isOwn = message.sessionId === sessionId;
-    const question = questionAtEndOf(messages.slice(Math.max(0, index - REACH), index));
     // The same words may mean something else by now.
     if (isOwn && isNew && !passwords && judged?.id !== id)
-      judgedMessages.set(text, {
-        id,
-        accounts: judged?.accounts ?? hiddenWordsIn(text),
-        toldBy: 'nobody',
-      });
-    if (judgedMessages.get(text)?.toldBy !== 'nobody') rememberTypedSecrets({ chat }, text, question);
+      judgedMessages.set(text, { id, accounts: judged?.accounts ?? [], isUnread: true });
+    if (!judgedMessages.get(text)?.isUnread) rememberTypedSecrets({ chat }, text);
   }
 }
 
@@ -51,13 +43,9 @@ const accountsAt = (
     secret: text.slice(start, start + length),
   }));
 
-/** Agents at work may read it meanwhile. */
-const hiddenWordsIn = (text: string): JudgedMessage['accounts'] =>
-  possibleSecretsIn(text, { isAboutAccount: true }).map(hiddenWord);
-
 /**
- * The same messages, after a model has told what the words of the new ones are. Whoever works on them waits for it as for any
- * other answer of the model, and fails with it.
+ * The same messages, after a model has read the new ones. Whoever works on them waits for it as for any other answer of the
+ * model, and fails with it.
  */
 export async function withJudgedWords(
   runtime: LeadAgent,
@@ -67,17 +55,24 @@ export async function withJudgedWords(
   const judged = [...messages];
   for (const [index, message] of messages.entries()) {
     const [text, state] = [...judgedMessages].find(([, { id }]) => id === message.id) ?? [];
-    if (text === undefined || state?.toldBy !== 'nobody') continue;
+    if (text === undefined || !state?.isUnread) continue;
     const before = judged.slice(Math.max(0, index - REACH), index);
-    state.telling ??= judge(runtime, { id: message.id, text }, before).finally(() => {
-      state.telling = undefined;
+    state.reading ??= judge(runtime, { ...message, text }, before).finally(() => {
+      state.reading = undefined;
     });
-    await state.telling;
+    await state.reading;
     // The agent that was to take it up is gone with an earlier window.
     if (![...newRequests].some(({ messageId }) => messageId === message.id)) unstoredAccounts.add(text);
     judged[index] = { ...message, text: withoutTypedSecrets(runtime, text) };
   }
   return judged;
+}
+
+/** The application itself understands it, so there is no secret in it. No model need be asked. */
+export function noteUnderstood(runtime: LeadAgent, message: ChatMessage): void {
+  const { id, text = '' } = message;
+  runtime.chat.judgedMessages.set(text, { id, accounts: [] });
+  runtime.tellDiagnostics({ sessionId: runtime.sessionId, message });
 }
 
 /** Of a message that has just come. */
@@ -88,48 +83,57 @@ export async function tellsSecret(runtime: LeadAgent, text: string): Promise<boo
   return withoutTypedSecrets(runtime, text) !== text;
 }
 
+/** What a click sends, and nothing beside it. */
+const OF_BUTTON =
+  /^(?:Continue|Approved\. Testing all areas\.|\[retest:\S+\] Re-test issue "[^"\n]*"(?: at \S+)?)$/;
+
 async function judge(
   runtime: LeadAgent,
-  { id, text }: { id: string; text: string },
+  message: ChatMessage & { text: string },
   before: readonly ChatMessage[],
 ): Promise<void> {
-  const { chat, baseDeps, sessionId, model, turn } = runtime;
+  const { chat, secrets } = runtime;
+  const { id, text } = message;
+  const told = OF_BUTTON.test(text) ? [] : await read(runtime, text, before);
+  const earlier = chat.judgedMessages.get(text)?.accounts ?? [];
+  const keptAs = ({ secret, login }: JudgedAccount) =>
+    earlier.find(each => each.account && each.secret === secret && each.login === login)?.account;
+  const accounts = told.map(account => ({
+    ...account,
+    account: account.account ?? keptAs(account),
+    // One that was right before is no more shown than it was.
+    isWrong: account.isWrong === true && !chat.typedSecrets.has(account.secret),
+  }));
+  chat.judgedMessages.set(text, { id, accounts });
+  // A plain word may mean something else elsewhere.
+  for (const { secret, isWrong } of accounts) if (!isWrong && isDistinct(secret)) secrets.noteSecret(secret);
+  rememberTypedSecrets(runtime, text, true);
+  runtime.tellDiagnostics({
+    sessionId: runtime.sessionId,
+    message: { ...message, text: withoutTypedSecrets(runtime, text) },
+  });
+}
+
+async function read(
+  runtime: LeadAgent,
+  text: string,
+  before: readonly ChatMessage[],
+): Promise<readonly JudgedAccount[]> {
+  const { baseDeps, sessionId, model, turn } = runtime;
   const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
-  const user = before.findLast(({ role }) => role === 'user')?.text ?? '';
-  const answer = lastWordsIn(before).map(({ text = '' }) => text);
-  const agent = answer.filter(Boolean).join('\n');
-  // Behind a result stands the next task.
-  const last = answer.at(-1) ?? '';
-  const question = questionAtEndOf(before);
-  // Some agents ask in the middle of what they tell.
-  const asked = question || (last.includes('?') ? last.slice(-MOST_CHARS_OF_QUESTION) : '');
-  const told = await judgedAccountsIn(
+  return judgedAccountsIn(
     { model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal },
     {
       text,
-      question: asked,
-      before: { user, agent },
-      goesOn: chat.typedSecrets.size > 0 || [user, agent].some(speaksOfAccount),
-      followsAccount: speaksOfAccount(last),
-      known: [...chat.typedSecrets.keys()],
+      before: {
+        user: before.findLast(({ role }) => role === 'user')?.text,
+        agent: lastWordsIn(before)
+          .flatMap(({ text }) => text || [])
+          .join('\n'),
+      },
       earlier: before.map(message => message.text ?? ''),
       stored,
     },
   );
-  const earlier = chat.judgedMessages.get(text)?.accounts ?? [];
-  const keptAs = ({ secret, login }: JudgedAccount) =>
-    earlier.find(each => each.account && each.secret === secret && each.login === login)?.account;
-  // One that was right before is no more shown than it was.
-  const accounts = told?.map(account => ({
-    ...account,
-    account: account.account ?? keptAs(account),
-    isWrong: account.isWrong === true && !chat.typedSecrets.has(account.secret),
-  }));
-  chat.judgedMessages.set(
-    text,
-    accounts ? { id, accounts, toldBy: 'model' } : { id, accounts: [], toldBy: 'rules' },
-  );
-  rememberTypedSecrets(runtime, text, question);
 }
-const MOST_CHARS_OF_QUESTION = 300;

@@ -2,7 +2,7 @@
 import { ACCOUNT_WORDS, SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isSignupClassArea } from '../../accounts/signupArea.ts';
 import { isEmailLike, writtenText } from '../../accounts/testingEmailPolicy.ts';
-import { STAND_IN } from '../../accounts/wordRow.ts';
+import { STAND_IN } from '../../accounts/typedAccounts.ts';
 import { readElements } from '../../actions/mobileElements.ts';
 import { textInAnswer } from '../../actions/mobileServerCalls.ts';
 import { namedSecretsIn } from '../../actions/namedSecrets.ts';

@@ -1,8 +1,7 @@
 // All agents of a chat read names in the place of what the user has typed, and write them where they need it.
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { writtenText } from '../../accounts/testingEmailPolicy.ts';
-import { standInFor } from '../../accounts/typedAccounts.ts';
-import { STAND_IN } from '../../accounts/wordRow.ts';
+import { STAND_IN, standInFor } from '../../accounts/typedAccounts.ts';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { AgentDependencies, LeadChatRepo, SessionModels } from '../../contracts/coordinator.ts';
 import type { ChatRepo, IssuesRepo } from '../../contracts/services.ts';

@@ -16,6 +16,12 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
   const [stored, newest] = await Promise.all([baseDeps.chatRepo.getSession(sessionId), readNewest(runtime)]);
   // Nobody's question is answered by the word that a note is kept, or is not any more.
   const talk = newest.filter(({ actionArgs }) => !actionArgs?.keptNote && !actionArgs?.forgottenNote);
+  // While the model reads the new message
+  const others = Promise.all([
+    baseDeps.memoryRepo.list(given.projectId).catch(() => []),
+    // It may tell of a password that nobody had typed by then.
+    baseDeps.journalRepo?.list(given.projectId).catch(() => []),
+  ]);
   const messages = await withJudgedWords(runtime, talk);
   const { messageAt = Number.POSITIVE_INFINITY } = turn;
   // Only the user's own messages all have different times.
@@ -27,11 +33,7 @@ export async function readChat(runtime: LeadAgent, given: ChatSession): Promise<
     await captureChatProvidedCredentials(runtime, given, text);
   }
   chat.userMessages = await readUserMessages(runtime, earlier, messages.length < FEWEST_TO_READ);
-  const [notes, journal] = await Promise.all([
-    baseDeps.memoryRepo.list(given.projectId).catch(() => []),
-    // It may tell of a password that nobody had typed by then.
-    baseDeps.journalRepo?.list(given.projectId).catch(() => []),
-  ]);
+  const [notes, journal] = await others;
   const texts = [...chat.userMessages, ...notes].flatMap(({ text }) => text || []);
   texts.push(...(journal ?? []).map(entry => JSON.stringify(entry)));
   await rememberStoredSecrets(runtime, given.projectId, texts);

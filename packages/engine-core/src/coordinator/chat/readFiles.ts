@@ -29,8 +29,8 @@ async function takeAccounts(runtime: LeadAgent, text: string): Promise<void> {
     { text, before: { user: turn.userTexts.at(-1)?.text }, stored },
   );
   // A list of people to register would fill the project with accounts that nobody has.
-  const accounts = (told ?? []).filter(({ isToSet }) => !isToSet);
+  const accounts = told.filter(({ isToSet }) => !isToSet);
   for (const { secret, isWrong } of accounts) if (!isWrong) secrets.noteSecret(secret);
-  chat.judgedMessages.set(text, { id: '', accounts, toldBy: 'rules' });
+  chat.judgedMessages.set(text, { id: '', accounts });
   await captureChatProvidedCredentials(runtime, session, text);
 }

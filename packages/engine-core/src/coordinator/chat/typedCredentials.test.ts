@@ -29,30 +29,30 @@ test.each([
   expect(withoutTypedSecrets(runtime, text)).toBe(hidden);
 });
 
-/** "password dana", and for one with words that are no gaps "password dana = apple ⟨1⟩" */
-const told = (senses: readonly string[]) => {
-  const all = senses.map((sense, index) => {
-    const [account = '', password] = sense.split(' = ');
+/** "password dana = kettle", and "password dana" for the first gap. "none" when nothing is a secret. */
+const told = (senses: readonly string[]) => ({
+  secrets: senses.flatMap((sense, index) => {
+    const [account = '', secret = `⟨${index + 1}⟩`] = sense.split(' = ');
     const [is, whose] = account.split(' ');
-    return { gap: index + 1, is, whose, password };
-  });
-  const [gaps, readable] = [false, true].map(isQuote => all.filter(({ password }) => !password !== isQuote));
-  return { gaps, readable };
-};
+    return is === 'none' ? [] : { secret, is, whose };
+  }),
+});
 
 /** A lead agent that sends out an Explorer for each message. */
 function openChat(options: CoordinatorOptions = {}) {
   let senses: readonly string[] = [];
-  const words = (prompt: string, tool: string) =>
-    senses.length > 0 ? callTool(tool, told(senses)) : tellWords(prompt, tool);
+  const words = (prompt: string, tool: string) => {
+    if (senses.includes('what?')) return say('I cannot tell.');
+    return senses.length > 0 ? callTool(tool, told(senses)) : tellWords(prompt, tool);
+  };
   const question = (prompt: string) => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined);
   const chat = newCoordinator({ question, words, ...options });
   const events: unknown[] = [];
   for (const event of ['message:added', 'action:progress'] as const)
     chat.runtime.on(event, told => void events.push(told));
-  /** `senses` are what the model says of the gaps, in their order. Without them it understands the plainest sentences. */
-  const send = async (text: string, ...gaps: string[]) => {
-    senses = gaps;
+  /** `secrets` are those that the model tells. Without them it understands the plainest sentences. */
+  const send = async (text: string, ...secrets: string[]) => {
+    senses = secrets;
     const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
     chat.script(callTool('spawn_agent', spawn), say('Done.'));
     await chat.runtime.sendMessage(chat.store.session, text);
@@ -97,6 +97,27 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
     for (const [, secret] of accounts) expect(JSON.stringify(told), name).not.toContain(secret);
 });
 
+test.each<[text: string, told: string, login: string, secret: string]>([
+  ['Take kbauer and marmalade', 'password kbauer = marmalade', 'kbauer', 'marmalade'],
+  [
+    'otto gets in by orange juice 7, test the cart',
+    'password otto = orange juice 7',
+    'otto',
+    'orange juice 7',
+  ],
+  ['Nimm anna und Wolke sieben', 'password anna = Wolke sieben', 'anna', 'Wolke sieben'],
+  ['Le sésame de luc est abricot', 'password luc = abricot', 'luc', 'abricot'],
+  ['Entra como marta con mariposa', 'password marta = mariposa', 'marta', 'mariposa'],
+])('a password of plain words is read once, and by nobody else: %s', async (text, told, login, secret) => {
+  const chat = openChat();
+  await chat.send(text, told);
+  await chat.send('And now the search', 'none');
+  expect(chat.accounts()).toEqual([[login, secret]]);
+  expect(JSON.stringify(chat.readings[0])).toContain(secret);
+  expect(JSON.stringify(chat.readings[1])).not.toContain(secret);
+  for (const [name, part] of chat.elsewhere()) expect(JSON.stringify(part), name).not.toContain(secret);
+});
+
 test.each([
   [
     'The credentials are guest and guest. Test the cart',
@@ -125,7 +146,7 @@ test.each([
 
 test('no model reads the sign-in within an address, whatever signs are in it', async () => {
   const chat = openChat();
-  await chat.send('Open https://admin:P@kettle-9@shop.test/cart and order a lantern', 'other');
+  await chat.send('Open https://admin:P@kettle-9@shop.test/cart and order a lantern', 'none');
   await chat.send('And now the search');
   const signIn = { origin: 'https://shop.test', username: 'admin', password: 'P@kettle-9' };
   expect(chat.store.siteSignIn).toEqual(signIn);
@@ -135,10 +156,9 @@ test('no model reads the sign-in within an address, whatever signs are in it', a
 
 /** "marisol@shop.test,⟨1: a word⟩": of everything else it says nothing. */
 const tellPasswords: CoordinatorOptions['words'] = (prompt, tool) => {
-  const gaps = Array.from(prompt.matchAll(/(\w+@shop\.test)(?:,| gets in by )⟨(\d+)/g), ([, whose, gap]) => ({
-    ...{ gap, is: 'password', whose },
-  }));
-  return callTool(tool, { gaps });
+  const told = prompt.matchAll(/(\w+@shop\.test)(?:,| gets in by )(⟨\d+⟩)/g);
+  const secrets = Array.from(told, ([, whose, secret]) => ({ secret, is: 'password', whose }));
+  return callTool(tool, { secrets });
 };
 
 const DATA = 'Whoever has an account may log in.\n'.repeat(100);
@@ -206,7 +226,8 @@ test('of a long list no model reads a password, and the project keeps the one th
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test as the auditor' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the cart as the auditor of the list', [file]);
   expect(chat.accounts()).toEqual([[credentialName, 'Maple-300']]);
-  expect(questions).toHaveLength(1);
+  // One for the message, and one for the file
+  expect(questions).toHaveLength(2);
   const read = JSON.stringify(chat.requests);
   expect(read).toContain(String.raw`Ann,u399@shop.test,[project credential \"u399@shop.test\"],York`);
   expect(read).not.toContain('Maple-');
@@ -235,7 +256,7 @@ test('what a long document wants refused becomes nobody’s password when an age
   const file = newAttachment('cases.txt', text);
   const chat = openChat({
     deps: { attachmentStorageService: storageOf(file) },
-    words: (_prompt, tool) => callTool(tool, { gaps: [] }),
+    words: (_prompt, tool) => callTool(tool, told(['refused'])),
     explorer: () => [TESTED[0]!, type('marisol@shop.test'), type('Kettle-77'), ...TESTED.slice(3)],
   });
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Login', prompt: 'Test the login' }));
@@ -248,7 +269,7 @@ test('an answer that is nothing but the password belongs to whom the question wa
   const chat = openChat(options);
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
-  await chat.send('kettle', 'password dana');
+  await chat.send('kettle', 'password dana = kettle');
   expect(chat.accounts()).toEqual([['dana', 'kettle']]);
   const later = chat.restart(options);
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -260,17 +281,17 @@ test('an answer that is nothing but the password belongs to whom the question wa
   for (const [name, part] of told) expect(JSON.stringify(part), name).not.toContain('kettle');
 });
 
-test('nobody reads the words of a correction while the model does not tell what they are', async () => {
+test('nobody reads a word that looks like a password while the model does not tell what it is', async () => {
   const chat = openChat();
-  await chat.send('Connecte-toi : marie@shop.test / fourchette', 'password marie@shop.test');
-  await chat.send("en fait c'est cuillère et pas fourchette", 'what?');
+  await chat.send('Connecte-toi : marie@shop.test / fourchette', 'password marie@shop.test = fourchette');
+  await chat.send("en fait c'est cuillère7 et pas fourchette8", 'what?');
   expect(JSON.stringify(chat.requests)).not.toMatch(/cuillère|fourchette/);
   expect(chat.accounts()).toEqual([['marie@shop.test', 'fourchette']]);
 });
 
 test('what stands behind the word for it stays hidden, even if a model takes it for a login', async () => {
   const chat = openChat();
-  await chat.send('TEST_USER=dana\nTEST_PASSWORD=Kettle-77\nLOG=debug', 'other', 'login', 'password 2');
+  await chat.send('TEST_USER=dana\nTEST_PASSWORD=Kettle-77\nLOG=debug', 'none');
   expect(JSON.stringify(chat.requests)).not.toContain('Kettle-77');
 });
 
@@ -278,7 +299,7 @@ test('whoever is asked for a password may say something else', async () => {
   const chat = openChat({ question: () => say('QA_TASK') });
   chat.script(callTool('ask_user', { question: 'What is the password for dana?' }));
   await chat.runtime.sendMessage(chat.store.session, 'Test the orders');
-  await chat.send('skip', 'other');
+  await chat.send('skip', 'none');
   expect(chat.accounts()).toEqual([]);
   expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('skip');
 });
@@ -306,7 +327,7 @@ test('a password without a login leaves the accounts of others as they are', asy
   const chat = openChat();
   chat.store.credentials.set('password', { secret: 'other-1' });
   chat.store.credentials.set('dana', { secret: 'other-2' });
-  await chat.send('Sign in as dana and test the cart', 'login');
+  await chat.send('Sign in as dana and test the cart', 'none');
   await chat.send('The password is hunter2!x');
   await chat.send('I said that the password is hunter2!x');
   expect(chat.accounts()).toEqual([
@@ -315,7 +336,7 @@ test('a password without a login leaves the accounts of others as they are', asy
     ['password (2)', 'hunter2!x'],
   ]);
   chat.store.credentials.clear();
-  await chat.send('Sign in as bob and test the cart', 'login');
+  await chat.send('Sign in as bob and test the cart', 'none');
   await chat.send('The password is hunter3!x', 'password bob');
   expect(chat.accounts()).toEqual([['bob', 'hunter3!x']]);
 });
@@ -323,17 +344,16 @@ test('a password without a login leaves the accounts of others as they are', asy
 test.each([
   ['no, the password is Sommer#20', ['password tom@shop.test'], 'Sommer#20'],
   ["It's Sommer#91 now. Test the search, too.", ['password tom@shop.test'], 'Sommer#91'],
-  ["I've changed it to winter", ['password tom@shop.test'], 'winter'],
-  ['The password for tom is Sommer#20 now', ['other', 'password tom'], 'Sommer#20'],
-  ['The password for tom is Sommer#20 now', ['other', 'password 1'], 'Sommer#20'],
+  ["I've changed it to winter", ['password tom@shop.test = winter'], 'winter'],
+  ['The password for tom is Sommer#20 now', ['password tom'], 'Sommer#20'],
   ["Tom's password is Sommer#20 now", ['password Tom'], 'Sommer#20'],
   [
     "sorry, it's Sommer#20. Also check that Sommer#21 is refused",
-    ['password tom@shop.test', 'doubtful'],
+    ['password tom@shop.test', 'other'],
     'Sommer#20',
   ],
   ['then change the password to Winter#20', ['to_set'], 'Sommer#19'],
-  ['Check whether tom@shop.test / Winter#20 still works', ['doubtful tom@shop.test'], 'Sommer#19'],
+  ['Check whether tom@shop.test / Winter#20 still works', ['other tom@shop.test'], 'Sommer#19'],
   // The model does not tell.
   ['tom@shop.test / Winter#20', ['what?'], 'Sommer#19'],
 ])(
@@ -368,8 +388,7 @@ test.each([
   'a request that is sent again takes back no password that was corrected since: %s',
   async (_when, restarts) => {
     const request = 'Log in as dana, her word is Kettle-7. Test the cart';
-    const words: CoordinatorOptions['words'] = (_prompt, tool) =>
-      callTool(tool, told(['login', 'password dana']));
+    const words: CoordinatorOptions['words'] = (_prompt, tool) => callTool(tool, told(['password dana']));
     const chat = openChat({ words });
     await chat.send(request);
     expect(chat.accounts()).toEqual([['dana', 'Kettle-7']]);
@@ -402,7 +421,7 @@ test('a tenant that is called like its password is still found', async () => {
 test('one login may have a password for each of several places', async () => {
   const chat = openChat();
   const text = 'Staging: dana / Kettle-8, production: dana / Kettle-7. Test staging';
-  await chat.send(text, 'login', 'password dana', 'login', 'password dana');
+  await chat.send(text, 'password dana', 'password dana');
   expect(chat.accounts()).toEqual([
     ['dana', 'Kettle-8'],
     ['dana (2)', 'Kettle-7'],
@@ -413,7 +432,7 @@ test('one login may have a password for each of several places', async () => {
 
 test.each([
   ['The report asks for a password, which is Tulip-5. Open it', 'password', 'password'],
-  ['Sign in as dana, and confirm the order with her PIN Tulip-5', 'other_use dana', 'dana (2)'],
+  ['Sign in as dana, and confirm the order with her PIN Tulip-5', 'other dana', 'dana (2)'],
 ])('what is no password of an account takes the place of none: %s', async (text, sense, name) => {
   const chat = openChat();
   chat.store.credentials.set('dana', { secret: 'kettle-9' });
@@ -459,104 +478,100 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
   [
     'Staging has a login: otto, then the word marmalade. Look at the invoices',
     // Also from a hasty model
-    ['password', 'password 1'],
+    ['password = otto', 'password otto = marmalade'],
     [['otto', 'marmalade']],
     'login: otto, then the word [project credential "otto"]',
   ],
-  ['Only otto gets in there, look at the bookings', ['password otto'], [], 'Only otto gets in'],
-  ['Basic auth is annoying. Look at the cart', ['basic_auth'], [], 'auth is [stored password]. Look'],
+  ['Only otto gets in there, look at the bookings', ['password otto = otto'], [], 'Only otto gets in'],
+  [
+    'Basic auth is annoying. Look at the cart',
+    ['basic_auth = annoying'],
+    [],
+    'auth is [stored password]. Look',
+  ],
   [
     'Sign in as root, his password is moonrise and the PIN 8842. Test the ledger',
-    ['login', 'password root', 'password root'],
+    ['password root = moonrise', 'password root = 8842'],
     [
       ['root', 'moonrise'],
       ['root (2)', '8842'],
     ],
     'and the PIN [project credential "root (2)"]',
   ],
-  // What the model leaves out is shown to nobody.
-  ['The login is otto and Wolke-7', ['login'], [], 'login is otto and [stored password]'],
+  // What the model leaves out is no secret, however it looks.
+  ['The logo is an otter and Wolke-7', ['none'], [], 'logo is an otter and Wolke-7'],
   [
     'You need these: sam@shop.test + hunter two (with a blank)',
-    ['password sam@shop.test', 'password sam@shop.test = ⟨1⟩ two'],
+    ['password sam@shop.test = hunter two'],
     [['sam@shop.test', 'hunter two']],
     '+ [project credential "sam@shop.test"] (with a blank)',
   ],
   [
     'The password for sam@shop.test is pie with cream. Look at the sales',
-    ['password sam@shop.test', 'password', 'password sam@shop.test = ⟨1: a word⟩ with ⟨2: a word⟩'],
+    ['password sam@shop.test = pie with cream'],
     [['sam@shop.test', 'pie with cream']],
     'is [project credential "sam@shop.test"]. Look',
   ],
   [
     "Le mot de passe de Dana a changé, c'est maintenant pantoufle",
-    ['password Dana'],
+    ['password Dana = pantoufle'],
     [['dana', 'pantoufle']],
     'maintenant [project credential "dana"]',
   ],
   [
     'Answers to your questions:\nQ1. What is the password for dana?\n  → kettle\nQ2. Which day?\n  → Monday',
-    ['password dana'],
+    ['password dana = kettle'],
     [['dana', 'kettle']],
     'Q1. What is the password for dana?\n  → [project credential "dana"]\nQ2.',
   ],
   [
     'Sign up as mira@shop.test with the password 12345678',
-    ['to_set mira@shop.test'],
+    ['to_set mira@shop.test = 12345678'],
     [['mira@shop.test (2)', '12345678']],
     'with the password [project credential "mira@shop.test (2)"]',
   ],
-  [
-    'dana@shop.test / order 4711 has to be in the list',
-    ['other', 'other'],
-    [],
-    'dana@shop.test / order 4711',
-  ],
+  ['dana@shop.test / order 4711 has to be in the list', ['none'], [], 'dana@shop.test / order 4711'],
   ['Check that eve@shop.test gets an error for Wrong-Pass-1', ['refused'], [], 'an error for Wrong-Pass-1'],
   [
     `curl -d '{"user":"mira","password":"Maple-8"}' https://shop.test/api/login gives 500, test the login page`,
-    ['other', 'password mira'],
+    ['password mira'],
     [['mira', 'Maple-8']],
     '"password":"[project credential "mira"]"}',
   ],
   // As browsers export them
   [
     'name,url,username,password,city\nshop,https://shop.test,mira@shop.test,Maple-8,York\nTest the cart',
-    ['other', 'password mira@shop.test', 'other'],
+    ['password mira@shop.test'],
     [['mira@shop.test', 'Maple-8']],
     'https://shop.test,mira@shop.test,[project credential "mira@shop.test"],York',
   ],
-])(
-  'a model that reads no secret says what the words are, once and for all: %s',
-  async (text, senses, accounts, read) => {
-    const chat = openChat();
-    chat.store.credentials.set('dana', { secret: 'kettle-1' });
-    await chat.send(text, ...senses);
-    const kept = [...new Map([['dana', 'kettle-1'], ...accounts] as [string, string][])];
-    expect(chat.accounts()).toEqual(kept);
-    const later = chat.restart({
-      question: prompt => (prompt.includes('numbered gap') ? undefined : say('QA_TASK')),
-    });
-    await later.runtime.sendMessage(chat.store.session, 'And now the search');
-    expect(chat.accounts()).toEqual(kept);
-    for (const { requests } of [chat, later]) {
-      const told = requests.map(({ prompt }) => JSON.stringify(prompt));
-      expect(told.some(each => each.includes(JSON.stringify(read).slice(1, -1)))).toBe(true);
-      for (const [, secret] of accounts) expect(told.join('\n')).not.toContain(secret);
-    }
-    expect(JSON.stringify(later.requests)).not.toContain('numbered gap');
-  },
-);
+])('the model says what the words are, once and for all: %s', async (text, senses, accounts, read) => {
+  const chat = openChat();
+  chat.store.credentials.set('dana', { secret: 'kettle-1' });
+  await chat.send(text, ...senses);
+  const kept = [...new Map([['dana', 'kettle-1'], ...accounts] as [string, string][])];
+  expect(chat.accounts()).toEqual(kept);
+  const later = chat.restart({ question: () => say('QA_TASK') });
+  await later.runtime.sendMessage(chat.store.session, 'And now the search');
+  expect(chat.accounts()).toEqual(kept);
+  for (const { requests } of [chat, later]) {
+    const told = requests.map(({ prompt }) => JSON.stringify(prompt));
+    expect(told.some(each => each.includes(JSON.stringify(read).slice(1, -1)))).toBe(true);
+    for (const [, secret] of accounts) expect(told.join('\n')).not.toContain(secret);
+  }
+  // Of the new message alone
+  expect(later.readings).toHaveLength(1);
+});
 
 test('what no model can tell stays hidden in its place, and comes back with words that are understood', async () => {
   const chat = openChat();
-  await chat.send('Log in as dana with password kettle and open the invoice SUMMER-24x', 'what?');
-  const read = 'with password [project credential "password"] and open the invoice [stored password]';
+  await chat.send('Log in as dana, password: kettle, and open the invoice SUMMER-24x', 'what?');
+  const read = 'password: [stored password], and open the invoice [stored password]';
   expect(JSON.stringify(chat.requests)).toContain(JSON.stringify(read).slice(1, -1));
   for (const [name, told] of chat.elsewhere())
     expect(JSON.stringify(told), name).not.toMatch(/SUMMER|kettle/);
-  expect(chat.accounts()).toEqual([['password', 'kettle']]);
-  await chat.send('I mean the invoice SUMMER-24x', 'other', 'other');
+  expect(chat.accounts()).toEqual([]);
+  await chat.send('I mean the invoice SUMMER-24x', 'none', 'none');
   expect(JSON.stringify(chat.requests.at(-1))).toContain('I mean the invoice SUMMER-24x');
   const later = chat.restart({ question: () => say('QA_TASK') });
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -568,7 +583,7 @@ test('nobody reads a message before a slow model has told its passwords, and a s
   let answering = Promise.withResolvers<void>();
   let asked = Promise.withResolvers<void>();
   const atMoment = (name: string) => {
-    if (name !== 'question') return undefined;
+    if (name !== 'reading') return undefined;
     asked.resolve();
     return answering.promise;
   };
@@ -577,14 +592,14 @@ test('nobody reads a message before a slow model has told its passwords, and a s
   await asked.promise;
   await chat.runtime.stop('user_stopped');
   await stopped;
-  expect(chat.requests).toHaveLength(1);
+  expect(chat.requests).toEqual([]);
   // It belongs to what the user wants next.
   [asked, answering] = [Promise.withResolvers(), Promise.withResolvers()];
-  const sending = chat.send('Go on', 'other', 'password 1', 'other');
+  const sending = chat.send('Go on', 'password otto = marmalade');
   await asked.promise;
   const meanwhile = await chat.runtime.baseDeps.chatRepo.listMessages('chat');
   expect(JSON.stringify(meanwhile)).not.toContain('marmalade');
-  expect(chat.requests).toHaveLength(2);
+  expect(chat.requests).toEqual([]);
   answering.resolve();
   await sending;
   expect(chat.accounts()).toEqual([['otto', 'marmalade']]);
@@ -595,31 +610,19 @@ test('nobody reads a message before a slow model has told its passwords, and a s
 
 test('what nobody could tell before the application was closed is told, and kept, after its next start', async () => {
   const asked = Promise.withResolvers<void>();
-  const chat = openChat({ atMoment: name => name === 'question' && asked.resolve() });
+  const chat = openChat({ atMoment: name => name === 'reading' && asked.resolve() });
   void chat.send('Test the cart. Otto gets in by marmalade');
   await asked.promise;
   const end = { id: 'end', sessionId: 'chat', timestamp: Date.now() + 1, actionName: 'turn_ended' };
   chat.store.messages.push({ ...end, role: 'system', actionArgs: { endKind: 'cut_off' } });
   const later = chat.restart({
     question: () => say('QA_TASK'),
-    words: (_prompt, tool) => callTool(tool, told(['login', 'password 1'])),
+    words: (_prompt, tool) => callTool(tool, told(['password Otto = marmalade'])),
   });
   await later.runtime.sendMessage(chat.store.session, 'continue');
   expect(chat.accounts()).toEqual([['Otto', 'marmalade']]);
   expect(JSON.stringify(later.requests)).toContain('Otto gets in by [project credential');
   expect(JSON.stringify(later.requests)).not.toContain('marmalade');
-});
-
-test.each([
-  ['The login was refused.', 'liquorice'],
-  ['The cart works.', 'kettle'],
-])('behind "%s", the password of a short reply is %s', async (told, secret) => {
-  const chat = openChat();
-  chat.script(say(told));
-  await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
-  await chat.send('Sorry, liquorice', 'password DANA');
-  expect(chat.accounts()).toEqual([['dana', secret]]);
-  expect(JSON.stringify(chat.requests).includes('liquorice')).toBe(secret === 'kettle');
 });
 
 test('diagnostics hear of no message about an account, also where all of its words are everyday ones', async () => {
@@ -635,7 +638,7 @@ test('a refused password is corrected behind the result of its test', async () =
   chat.script(callTool('spawn_agent', spawn), say('The login was refused.'));
   await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
   expect(chat.store.messages.at(-1)).toMatchObject({ actionName: 'present_checkpoint' });
-  await chat.send('Sorry, liquorice', 'password DANA');
+  await chat.send('Sorry, liquorice', 'password DANA = liquorice');
   expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
   expect(JSON.stringify(chat.requests)).not.toContain('liquorice');
 });
@@ -654,7 +657,7 @@ test.each([
   const chat = openChat({ atMoment });
   const first = chat.send('Log in as dana with password kettle, test the bread');
   await working.promise;
-  const second = chat.send(text, 'password dana');
+  const second = chat.send(text, 'password dana = liquorice');
   corrected.resolve();
   await Promise.all([first, second]);
   expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
@@ -662,45 +665,35 @@ test.each([
 });
 
 test.each([
-  'Use filters and sorting',
+  'Test the login with a wrong password',
+  'Gutschein WINTER20 von Frau Kern geht nicht',
+  'La commande CMD-77 a disparu',
+  'GET /api/v2/orders?id=4711 gives 500 in worker-3',
   'Test zoom and pan on the map',
   'Test the gift wrapping and the courier options next, and compare the subtotals with the invoice.',
   'Test the booking from 24.12.2025 until 02.01.2026, the status should be pending. Then look at order 10115.',
-])('behind a result that speaks of a login, the next task needs no look for passwords: %s', async text => {
-  const asked: string[] = [];
-  const words = (prompt: string, tool: string) => {
-    asked.push(prompt);
-    return tellWords(prompt, tool);
-  };
-  const chat = openChat({ words });
+])('an ordinary message is read once, and loses no word, also behind talk of a login: %s', async text => {
+  const chat = openChat();
   const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
   chat.script(callTool('spawn_agent', spawn), say('The login works. Shall I test the coupons, too?'));
   await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
-  expect(asked).toHaveLength(1);
-  await chat.send(text);
-  expect(asked).toHaveLength(1);
+  await chat.send(text, 'none');
+  expect(chat.readings).toHaveLength(2);
   expect(chat.accounts()).toEqual([['dana', 'kettle']]);
-});
-
-test('without an answer of the model, a short reply stays readable to agents, and not to diagnostics', async () => {
-  const chat = openChat();
-  await chat.send('Log in as dana with password kettle and test the cart');
-  await chat.send('Now the croissants');
-  expect(JSON.stringify(chat.requests.at(-1))).toContain('Now the croissants');
-  // Nobody could tell by then.
-  expect(chat.sinkEvents).toContainEqual(expect.objectContaining({ text: 'Now the [REDACTED]' }));
+  expect(JSON.stringify(chat.requests.at(-1))).toContain(text);
+  expect(chat.sinkEvents).toContainEqual(expect.objectContaining({ kind: 'message', text }));
 });
 
 test('a message that comes twice is understood twice', async () => {
   const chat = openChat();
-  for (const _time of [1, 2]) await chat.send('Log in as dana and open ORDER-4711', 'login', 'other');
+  for (const _time of [1, 2]) await chat.send('Log in as dana and open ORDER-4711', 'none', 'none');
   expect(JSON.stringify(chat.requests)).not.toContain('open [stored');
   expect(JSON.stringify(chat.requests.at(-1))).toContain('open ORDER-4711');
 });
 
 test('a turn fails without its model, and "continue" takes the message up with its password', async () => {
   let isAway = true;
-  const senses = ['other', 'password 1', 'other'];
+  const senses = ['password otto = marmalade'];
   const chat = openChat({
     words(_prompt, tool) {
       if (isAway) throw new Error('Anthropic cannot answer at the moment');
@@ -716,23 +709,15 @@ test('a turn fails without its model, and "continue" takes the message up with i
   for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
 });
 
-test('a long message is understood whole, also where words are left out at first', async () => {
+test('a long message is understood whole', async () => {
   const rows = Array.from(
     { length: 60 },
     (_, row) => `- Article A-${1000 + row} costs ${row} euros, and is in stock.`,
   );
-  const asked = new Set<number>();
   const chat = openChat({
     words(prompt, tool) {
-      const [, wanted = ''] = /gaps alone: ([\d, ]+)/.exec(prompt) ?? [];
-      const numbers = wanted.split(', ').map(Number);
-      // Each is left out once.
-      const told = numbers.filter((gap, index) => index > 0 || asked.has(gap));
-      asked.add(numbers[0]!);
-      const gaps = told.map(gap =>
-        gap === 62 ? { gap, is: 'password', whose: 'otto' } : { gap, is: 'other' },
-      );
-      return callTool(tool, { gaps });
+      const [, secret] = /let otto in by (⟨\d+⟩)/.exec(prompt) ?? [];
+      return callTool(tool, { secrets: [{ secret, is: 'password', whose: 'otto' }] });
     },
   });
   await chat.send(
@@ -743,20 +728,18 @@ test('a long message is understood whole, also where words are left out at first
   expect(JSON.stringify(chat.requests)).toContain('Article A-1059 costs');
 });
 
-test('what only rules have read replaces no password, and is none when an account is called so', async () => {
+test('what nobody could tell is no account, and no password when an account is called so', async () => {
   const chat = openChat();
   chat.store.credentials.set('admin', { secret: 'other-1' });
   chat.store.credentials.set('customer', { secret: 'other-2' });
   await chat.send('Log in as admin/customer and compare the menus');
   expect(JSON.stringify(chat.requests)).toContain('Log in as admin/customer');
-  await chat.send('Log in as admin with password kettle and test the cart', 'what?');
-  await chat.send('I said as admin with password kettle, then as customer with password kettle', 'what?');
+  await chat.send('Log in as admin, password: kettle, and test the cart', 'what?');
   expect(chat.accounts()).toEqual([
     ['admin', 'other-1'],
     ['customer', 'other-2'],
-    ['password', 'kettle'],
   ]);
-  expect(JSON.stringify(chat.requests)).toContain('Log in as admin with password [project credential');
+  expect(JSON.stringify(chat.requests)).toContain('Log in as admin, password: [stored password]');
   expect(JSON.stringify(chat.requests)).not.toContain('kettle');
 });
 
@@ -855,7 +838,7 @@ test('a password that was taken for another word is one of the user’s as soon 
       callTool('assistant_v2_report', { status: 'ok', summary, coverage: [] }),
     ],
   });
-  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`, 'other', 'other');
+  await chat.send(`To get past the gate: dana@shop.test, then ${secret}`, 'none', 'none');
   const told = (request: unknown) => JSON.stringify(request).includes(secret);
   const typing = chat.requests.findLastIndex(told);
   expect(chat.requests[typing]?.prompt.filter(({ role }) => role === 'assistant')).toHaveLength(2);
@@ -893,10 +876,13 @@ test.each([
   const chat = openChat({
     explorer: () => [type('hans@shop.test'), type(secret), callTool('assistant_v2_report', report)],
   });
-  await chat.send(text, 'what?');
-  expect(chat.accounts().map(([, kept]) => kept)).toContain(secret);
+  // The model has overlooked it.
+  await chat.send(text, 'none');
+  expect(chat.accounts()).toEqual([['hans@shop.test', secret]]);
   const told = (part: unknown) => JSON.stringify(part).includes(secret);
-  for (const [name, part] of chat.elsewhere()) expect(JSON.stringify(part), name).not.toContain(secret);
+  for (const [name, part] of chat.elsewhere())
+    if (['others', 'sessions', 'records'].includes(name))
+      expect(JSON.stringify(part), name).not.toContain(secret);
   const later = chat.restart({ question: () => say('QA_TASK') });
   later.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test the search' }));
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -945,7 +931,7 @@ test.each([
   await chat.runtime.sendMessage(chat.store.session, 'Test the cart with this login', [file]);
   expect(chat.accounts()).toEqual(accounts);
   // What the project learns of the app comes from the reports of its agents.
-  const entities = [{ id: 'login', name: summary, states: [] }];
+  const entities = [{ id: 'none', name: summary, states: [] }];
   await chat.runtime.baseDeps.appMapRepo?.save('p1', { surfaces: [], flows: [], entities });
   const { credentials: _, ...records } = chat.store;
   expect(records.appMap?.entities).toHaveLength(1);
@@ -974,10 +960,10 @@ test('numbers and names that are like a password stay what they are', async () =
   await chat.send('Log in as dana@shop.test with password test1234 and look at the orders');
   await chat.send(
     'Log in as bob@shop.test with password 123456, add the user test1235 and open order 123457',
-    ...['password bob@shop.test', 'other', 'other', 'other', 'other'],
+    'password bob@shop.test = 123456',
   );
   expect(JSON.stringify(chat.requests)).toContain('add the user test1235 and open order 123457');
-  await chat.send('Search for test123', 'other');
+  await chat.send('Search for test123', 'none');
   expect(JSON.stringify(chat.requests)).toContain('Search for test123');
   expect(chat.accounts()).toEqual([
     ['dana@shop.test', 'test1234'],
@@ -986,8 +972,8 @@ test('numbers and names that are like a password stay what they are', async () =
 });
 
 test.each<[text: string, ...senses: string[]]>([
-  ['Test the cart. User and password are both qauser1', 'login_and_password'],
-  ['Login = Passwort = qauser1. Teste den Warenkorb', 'login_and_password'],
+  ['Test the cart. User and password are both qauser1', 'both'],
+  ['Login = Passwort = qauser1. Teste den Warenkorb', 'both'],
 ])('one word may be both login and password: %s', async (text, ...senses) => {
   const chat = openChat();
   await chat.send(text, ...senses);
@@ -1002,7 +988,7 @@ test('an account whose password is its name is still called by it', async () => 
   await chat.send('Log in as demo-user and test the cart');
   expect(JSON.stringify(chat.requests)).toContain('Log in as demo-user and test the cart');
   const typed = openChat();
-  await typed.send('Log in with demo-user/demo-user and test the cart', 'login_and_password');
+  await typed.send('Log in with demo-user/demo-user and test the cart', 'password demo-user = demo-user');
   const asked = JSON.stringify(typed.runtime.conversationTrace);
   expect(asked).toContain('Log in with demo-user/[project credential \\"demo-user\\"] and test the cart');
 });

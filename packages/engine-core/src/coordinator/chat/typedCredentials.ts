@@ -1,29 +1,25 @@
 // Users write test accounts into the chat. They are kept with the project's other ones, and everything but the chat
 // message itself names the password instead of repeating it.
 import type { ChatMessage, ChatSession } from '@zorvanta/shared-types';
-import { isEverydayWord } from '../../accounts/commonWords.ts';
-import { speaksOfAccount } from '../../accounts/plainText.ts';
-import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
+import { SECRET_NAME } from '../../accounts/accountWords.ts';
+import { overlap, placesIn } from '../../accounts/obviousSecrets.ts';
 import { meansAccount } from '../../accounts/projectCredentials.ts';
-import { isOfRefusal } from '../../accounts/testedPasswords.ts';
+import { statedPasswordsIn } from '../../accounts/statedPasswords.ts';
 import { isEmailLike } from '../../accounts/testingEmailPolicy.ts';
 import {
   isDistinct,
-  isOwnWord,
   type JudgedAccount,
   keepTypedAccount,
   MOST_KEPT,
   nameOf,
   replaceWord,
-  secretsInAnswer,
+  STAND_IN,
   standInFor,
   storedSecretsIn,
   type TypedAccount,
-  typedSecretsIn,
   withoutDistinct,
   withoutPasswords,
 } from '../../accounts/typedAccounts.ts';
-import { STAND_IN } from '../../accounts/wordRow.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { withoutSignIns } from '../../scope/navigationScope.ts';
 import { mapTexts, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../../sinks/hiding.ts';
@@ -44,13 +40,8 @@ export async function rememberStoredSecrets(
   const text = texts.join('\n');
   for (const { name, secret } of await storedSecretsIn(baseDeps.secretsService, projectId, text)) {
     if (chat.typedSecrets.has(secret)) continue;
-    if (!isDistinct(secret)) {
-      const isUnread = (each: string) => !typedSecretsIn(each).some(account => account.secret === secret);
-      if (!texts.some(each => each.includes(name) && holds(each, secret) && isUnread(each))) continue;
-      noteLearnedWord(chat, secret, text);
-    }
     secrets.noteSecret(secret);
-    noteSecret(runtime, text, { start: 0, secret }, name);
+    noteSecret(runtime, { secret }, name);
   }
 }
 
@@ -62,11 +53,12 @@ export async function captureChatProvidedCredentials(
 ): Promise<void> {
   const { projectId } = session;
   if (projectId) await rememberStoredSecrets(runtime, projectId, [text]);
-  const all = accountsIn(runtime, text, questionAtEndOf(runtime.turn.messages)).filter(isTold);
+  const { accounts = [] } = runtime.chat.judgedMessages.get(text) ?? {};
+  const all = accounts.filter(account => isTold(account) && !account.isWrong);
   const isOfServer = ({ login, isOfServer }: JudgedAccount) =>
     login !== undefined && (isOfServer === true || isServerAsking(session));
   const ofServer = all.filter(isOfServer);
-  for (const account of ofServer) noteSecret(runtime, text, account, '');
+  for (const account of ofServer) noteSecret(runtime, account, '');
   await keepServerSignIn(runtime, session, text, ofServer.at(-1));
   const typed = all.filter(account => !isOfServer(account));
   if (projectId) await keepAccounts(runtime, projectId, text, typed);
@@ -100,7 +92,7 @@ async function keepAccounts(
       const mayReplace = account.isValid === true && !isFile;
       // "Start again" sends the same words, and the user may have corrected the account elsewhere.
       if (account.account && stored.some(({ name }) => name === account.account)) {
-        noteSecret(runtime, text, account, account.account);
+        noteSecret(runtime, account, account.account);
         continue;
       }
       const [kept] = [...keptIn(chat)].find(([, sign]) => sign === signOf(account)) ?? [];
@@ -114,7 +106,7 @@ async function keepAccounts(
         chat.typedSecrets.delete(account.secret);
         continue;
       }
-      noteSecret(runtime, text, account, name);
+      noteSecret(runtime, account, name);
       keptIn(chat).set(name, signOf(account));
       chat.heldAccounts.delete(name);
     }
@@ -133,7 +125,7 @@ async function keepAccounts(
 /** Until an agent signs in with it. */
 function hold(runtime: LeadAgent, text: string, account: JudgedAccount, name: string): void {
   const { heldAccounts, judgedMessages } = runtime.chat;
-  noteSecret(runtime, text, account, name);
+  noteSecret(runtime, account, name);
   heldAccounts.set(name, { secret: account.secret, isOfFile: judgedMessages.get(text)?.id === '' });
 }
 
@@ -141,7 +133,7 @@ function hold(runtime: LeadAgent, text: string, account: JudgedAccount, name: st
 async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const judged = chat.judgedMessages.get(text);
-  if (judged?.toldBy !== 'model') return;
+  if (!judged?.id || judged.isUnread) return;
   const named = judged.accounts.map(account =>
     account.isWrong || !isTold(account) ? account : { ...account, account: nameHere(runtime, account) },
   );
@@ -164,7 +156,7 @@ async function keepJudgement(runtime: LeadAgent, text: string): Promise<void> {
 export async function learnPassword(runtime: LeadAgent, secret: string, login = ''): Promise<void> {
   const { chat, sessionId, baseDeps } = runtime;
   const shortest = /\d/.test(secret) ? SHORTEST_PIN : SHORTEST_DISTINCT_SECRET;
-  const mayBeHis = isDistinct(secret) || (secret.length >= shortest && isOwnWord(secret));
+  const mayBeHis = isDistinct(secret) || (secret.length >= shortest && !SECRET_NAME.test(secret));
   if (!mayBeHis || secret === login || isEmailLike(secret) || chat.typedSecrets.has(secret)) return;
   const { chatRepo, secretsService } = baseDeps;
   const { projectId = '' } = (await chatRepo.getSession(sessionId).catch(() => null)) ?? {};
@@ -182,16 +174,25 @@ export async function learnPassword(runtime: LeadAgent, secret: string, login = 
     if (await learnFromOthers(runtime, projectId, secret, login)) await hideInChat(runtime, messages, secret);
     return;
   }
-  const judged = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
-  if (judged.some(account => account.isWrong && account.secret === secret)) return;
-  const isHis = login && text.includes(login) && !isOfRefusal(text, secret);
+  const known = [...chat.judgedMessages.values()].flatMap(({ accounts }) => accounts);
+  if (known.some(account => account.isWrong && account.secret === secret)) return;
+  const isHis = login && text.includes(login);
   // Whoever tries out a form writes plain words, too.
   if (!isHis && !isDistinct(secret) && !/\d/.test(secret)) return;
   runtime.secrets.noteSecret(secret);
   chat.typedSecrets.set(secret, '');
-  if (!isDistinct(secret)) noteLearnedWord(chat, secret, text);
-  const start = text.indexOf(secret);
-  await keepAccounts(runtime, projectId, text, [{ start, secret, ...(isHis && { login }) }]);
+  noteWordTold(chat, secret);
+  const places = placesIn(text, secret);
+  const { start } = places.find(place => isHis && place.start > text.indexOf(login)) ??
+    places[0] ?? { start: 0 };
+  const account = { start, secret, ...(isHis && { login }) };
+  const judged = chat.judgedMessages.get(text);
+  if (judged) {
+    const accounts = [...judged.accounts.filter(other => !overlap(other, account)), account];
+    accounts.sort((one, other) => one.start - other.start);
+    chat.judgedMessages.set(text, { ...judged, accounts });
+  }
+  await keepAccounts(runtime, projectId, text, [account]);
   await keepJudgement(runtime, text);
   await hideInChat(runtime, messages, secret);
 }
@@ -232,18 +233,16 @@ async function learnFromOthers(
   );
   if (name === undefined) return false;
   runtime.secrets.noteSecret(secret);
-  noteSecret(runtime, text, account, name);
+  noteSecret(runtime, account, name);
   return true;
 }
 
 const holds = (text: string, secret: string): boolean => withoutSecret(text, secret) !== text;
 const SHORTEST_PIN = 4;
-/** Passwords that are plain words, which no rule has read, each with what the user has written right before it. */
-const learnedWords = new WeakMap<ChatState, ReadonlyMap<string, string>>();
-function noteLearnedWord(chat: ChatState, word: string, text: string, start = text.indexOf(word)): void {
-  const [lead = ''] = /\S*\s*$/.exec(text.slice(0, start)) ?? [];
-  learnedWords.set(chat, new Map(learnedWords.get(chat)).set(word, lead));
-}
+/** Passwords that agents have read in clear, because the model had taken them for something else. */
+const wordsTold = new WeakMap<ChatState, ReadonlySet<string>>();
+const noteWordTold = (chat: ChatState, word: string): void =>
+  void wordsTold.set(chat, new Set(wordsTold.get(chat)).add(word));
 
 /** Chats are named after their first message, and keep what the latest one wants. */
 async function hideInSession({ sessionId, baseDeps: { chatRepo } }: LeadAgent): Promise<void> {
@@ -265,30 +264,22 @@ function keptIn(chat: ChatState): Map<string, string> {
 }
 
 /** What the app is to refuse stays in the text, and is typed as it is. */
-const accountsIn = ({ chat }: Chat, text: string, question: string): readonly JudgedAccount[] =>
-  chat.judgedMessages.get(text)?.accounts.filter(({ isWrong }) => !isWrong) ?? typedSecretsIn(text, question);
+function accountsIn({ chat }: Chat, text: string): readonly JudgedAccount[] {
+  const accounts: readonly JudgedAccount[] =
+    chat.judgedMessages.get(text)?.accounts ?? statedPasswordsIn(text);
+  return accounts.filter(({ isWrong }) => !isWrong);
+}
 
 /** Of the others only their place is hidden: they may be ordinary words. */
 const isTold = ({ account }: JudgedAccount): boolean => account !== '';
 
-export const questionAtEndOf = (messages: readonly ChatMessage[]): string =>
-  questionIn(messages.findLast(({ role, childAgent }) => role === 'model' && !childAgent));
-
-const questionIn = ({ actionName = '', text = '' }: Partial<ChatMessage> = {}): string =>
-  QUESTIONS.has(actionName) ? text : '';
-const QUESTIONS = new Set(['ask_user', 'pause_for_url_correction']);
-
 // ---- What others read in its place
 
 /** By the names of their accounts, of which several may have one password. */
-const typedAccountsOf = new WeakMap<ChatState, Map<string, TypedAccount>>();
+const typedAccountsOf = new WeakMap<ChatState, Map<string, Omit<TypedAccount, 'start'>>>();
 
-function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: string): void {
+function noteSecret({ chat }: Chat, account: Omit<JudgedAccount, 'start'>, name: string): void {
   const { secret, login } = account;
-  // "user: admin, password: admin"
-  const isAlsoLogin = text.slice(0, account.start).includes(secret);
-  if (!isDistinct(secret) && text.trim() !== secret && !isAlsoLogin && !isEverydayWord(secret))
-    noteLearnedWord(chat, secret, text, account.start);
   const replaced = typedAccountsOf.get(chat)?.get(name);
   if (replaced && replaced.secret !== secret) chat.typedSecrets.set(replaced.secret, '');
   const others = [...(typedAccountsOf.get(chat) ?? [])].filter(
@@ -302,57 +293,53 @@ function noteSecret({ chat }: Chat, text: string, account: JudgedAccount, name: 
 const textsRead = new WeakMap<ChatState, Set<string>>();
 
 /** After a restart nobody knows any more how a password without a login was called. */
-export function rememberTypedSecrets(runtime: Chat, text: string, question = ''): void {
+export function rememberTypedSecrets(runtime: Chat, text: string, isNew = false): void {
   const read = textsRead.get(runtime.chat) ?? new Set();
-  if (read.has(question + text)) return;
-  textsRead.set(runtime.chat, read.add(question + text));
-  for (const account of accountsIn(runtime, text, question).filter(isTold)) {
+  if (read.has(text) && !isNew) return;
+  textsRead.set(runtime.chat, read.add(text));
+  for (const account of accountsIn(runtime, text).filter(isTold)) {
     if (runtime.chat.accountNames.has(account.secret)) continue;
     // Nobody signs in with it yet, and the login's own password keeps that name.
     const isFurther = account.isValid === false;
     const name = account.account ?? (isFurther ? '' : (account.login ?? ''));
-    if (nameHere(runtime, account) === undefined) noteSecret(runtime, text, account, name);
+    if (nameHere(runtime, account) === undefined) noteSecret(runtime, account, name);
   }
 }
 
-function nameHere({ chat }: Chat, { login, secret }: TypedAccount): string | undefined {
+function nameHere({ chat }: Chat, { login, secret }: Omit<TypedAccount, 'start'>): string | undefined {
   const accounts = [...(typedAccountsOf.get(chat) ?? [])];
   const own = accounts.find(([, account]) => account.secret === secret && account.login === login);
   return own?.[0] ?? (login ? undefined : chat.typedSecrets.get(secret));
 }
 
-/** Diagnostics hear of a message at once, before anybody knows what its words are, and can do without the whole of it. */
-export function secretsTypedIn({ turn }: Pick<LeadAgent, 'turn'>, text: string): string[] {
-  const question = questionIn(turn.lastWord);
-  const possible = possibleSecretsIn(text, { isAboutAccount: speaksOfAccount(question), goesOn: true });
-  return [
-    ...secretsInAnswer(question, text),
-    ...(possible.length > 0 || speaksOfAccount(text) ? [text] : []),
-    ...possible.flatMap(({ secret }) => (isDistinct(secret) ? secret : [])),
-  ];
-}
+/** In the place of a message that nobody has read yet. */
+const UNREAD = '[a message that is being read]';
 
 /** For everything but the chat message itself. */
 export function withoutTypedSecrets(runtime: Chat, text: string): string {
   const { typedSecrets, judgedMessages } = runtime.chat;
-  const { accounts } = judgedMessages.get(text) ?? {};
-  const isHidden = (account: JudgedAccount) => !isTold(account) || typedSecrets.has(account.secret);
+  const { accounts, isUnread } = judgedMessages.get(text) ?? {};
+  if (isUnread) return UNREAD;
+  const isHidden = (account: JudgedAccount) =>
+    !account.isWrong && (!isTold(account) || typedSecrets.has(account.secret));
   if (!accounts?.some(isHidden) && ![...typedSecrets.keys()].some(secret => text.includes(secret)))
     return withoutSignIns(text);
+  const words = wordsTold.get(runtime.chat);
   const whole = typedSecrets.get(text.trim());
-  if (whole !== undefined && !isEverydayWord(text)) return standInFor(whole);
-  const known = (accounts ?? typedSecretsIn(text)).filter(isHidden);
+  if (whole !== undefined && (isDistinct(text) || words?.has(text.trim()))) return standInFor(whole);
+  const known = (accounts ?? statedPasswordsIn(text)).filter(isHidden);
   const named = withoutPasswords(text, known, account =>
     standInFor(nameHere(runtime, account) ?? typedSecrets.get(account.secret) ?? ''),
   );
   const isName = (secret: string) => [...typedSecrets.values()].some(name => name.includes(secret));
-  const words = learnedWords.get(runtime.chat);
   return [...typedSecrets]
     .filter(([secret]) => named.includes(secret) && !isName(secret))
     .reduce((rest, [secret, name]) => {
       if (isDistinct(secret)) return withoutDistinct(rest, secret, standInFor(name));
-      const lead = words?.get(secret);
-      return lead === undefined ? rest : replaceWord(rest, { word: secret, lead }, standInFor(name));
+      // What else it means in a message of the user, the model has told.
+      if (accounts) return rest;
+      const { login } = typedAccountsOf.get(runtime.chat)?.get(name) ?? {};
+      return replaceWord(rest, { word: secret, login, isToldInClear: words?.has(secret) }, standInFor(name));
     }, named);
 }
 

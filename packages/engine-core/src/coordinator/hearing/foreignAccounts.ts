@@ -1,5 +1,5 @@
 // Some people keep the apps of all their customers in one project. What opens one of them is nothing for the others.
-import { speaksOfAccount } from '../../accounts/plainText.ts';
+import { speaksOfAccount } from '../../accounts/accountWords.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';

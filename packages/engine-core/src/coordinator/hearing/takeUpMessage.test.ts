@@ -28,7 +28,7 @@ async function take(
   if (question) chat.runtime.turn.messages = [asked];
   if (password) {
     const accounts = [{ ...password, start: text.indexOf(password.secret), isValid: true }];
-    chat.runtime.chat.judgedMessages.set(text, { id: 'm', accounts, toldBy: 'model' });
+    chat.runtime.chat.judgedMessages.set(text, { id: 'm', accounts });
   }
   const request = await takeUpMessage(chat.runtime, session, { text, attachments: [] });
   expect(chat.session.config.initialUrl, 'in the store').toBe(session.config.initialUrl);

@@ -145,20 +145,16 @@ test('a message that is slow to get into the chat is answered all the same', asy
 });
 
 test('a run waits for what the user has written, however long a model needs to tell its passwords', async () => {
-  const gaps = [
-    { gap: 1, is: 'login' },
-    { gap: 2, is: 'password', whose: '1' },
-  ];
+  const secrets = [{ secret: 'marmalade', is: 'password', whose: 'otto' }];
   let asked = 0;
   const talk = newTalk('explore', {
     steps: LAMP_STEPS,
-    question: ({ prompt }) =>
-      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+    words: (_prompt, tool) => callTool(tool, { secrets }),
     atMoment: async name => {
       // While the last answer is on its way
       if (name === 'model' && ++asked === HONEST_RUN.length)
         void talk.send('Look at it as otto, who gets in by marmalade');
-      if (name === 'question') await new Promise(resolve => setTimeout(resolve, 1500));
+      if (name === 'reading') await new Promise(resolve => setTimeout(resolve, 1500));
     },
   });
   talk.script([...HONEST_RUN, HONEST_RUN.at(-1)!]);
@@ -168,13 +164,27 @@ test('a run waits for what the user has written, however long a model needs to t
   expect(read).not.toContain('marmalade');
 });
 
+test('who corrects a password need not say again whose it is', async () => {
+  const talk = newTalk('explore', {
+    words(prompt, tool) {
+      const [secret] = /teapot|kettle/.exec(prompt.slice(prompt.lastIndexOf('Message:'))) ?? [];
+      const secrets = prompt.includes('as otto') ? [{ secret, is: 'password', whose: 'otto' }] : [];
+      return callTool(tool, { secrets });
+    },
+  });
+  talk.script(() => say('The login was refused.'));
+  await talk.send('Look at it as otto with teapot');
+  await talk.send('sorry, kettle');
+  expect(talk.store.credentials.get('otto')?.secret).toBe('kettle');
+  expect(JSON.stringify(talk.requests.map(({ prompt }) => prompt))).not.toMatch(/teapot|kettle/);
+});
+
 test('accounts in a file that comes with a message are kept, and read by their names', async () => {
   const file = newAttachment('logins.txt', 'Accounts\notto@shop.test gets in by marmalade-7');
-  const gaps = [{ gap: 1, is: 'password', whose: 'otto@shop.test' }];
+  const secrets = [{ secret: '⟨1⟩', is: 'password', whose: 'otto@shop.test' }];
   const talk = newTalk('explore', {
     deps: { attachmentStorageService: storageOf(file) },
-    question: ({ prompt }) =>
-      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+    words: (_prompt, tool) => callTool(tool, { secrets }),
   });
   talk.script([say('Done.')]);
   await talk.runtime.sendMessage(talk.store.session, talk.plan, 'Look at it as one of these', [file]);
@@ -187,12 +197,11 @@ test('accounts in a file that comes with a message are kept, and read by their n
 test('a run reads the accounts in a file of its plan by their names', async () => {
   const file = newAttachment('logins.txt', 'Accounts\notto@shop.test gets in by marmalade-7');
   const { originalName, r2Key: storedPath } = file;
-  const gaps = [{ gap: 1, is: 'password', whose: 'otto@shop.test' }];
+  const secrets = [{ secret: '⟨1⟩', is: 'password', whose: 'otto@shop.test' }];
   const talk = newTalk('explore', {
     steps: [{ ...LAMP_STEPS[0]!, fileAssets: [{ originalName, storedPath }] }],
     deps: { attachmentStorageService: storageOf(file) },
-    question: ({ prompt }) =>
-      JSON.stringify(prompt).includes('numbered gap') ? callTool('return_answer', { gaps }) : undefined,
+    words: (_prompt, tool) => callTool(tool, { secrets }),
   });
   talk.script([callTool('read_source_document', { documentName: originalName })]);
   await talk.run();

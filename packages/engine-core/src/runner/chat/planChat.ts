@@ -26,7 +26,7 @@ import { startAddress } from '../start/startStages.ts';
 import { openQuestionIn } from '../start/userAnswers.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
-import { keepAccounts, noteSecretsIn, withNamedAccounts } from './toldAccounts.ts';
+import { keepAccounts, withNamedAccounts } from './toldAccounts.ts';
 
 interface Message {
   text: string;
@@ -67,7 +67,6 @@ export async function sendMessage(
 /** The conversation in progress reads it before the model is asked again. */
 function join(turn: PlanTurn, message: Message): Promise<void> {
   const { attachments } = message;
-  noteSecretsIn(turn.runtime, message.text);
   const give = async () => {
     const posted = await postUserMessage(turn.messageHost, message.text, attachments);
     const text = await keepAccounts(turn, posted);
@@ -81,7 +80,7 @@ function join(turn: PlanTurn, message: Message): Promise<void> {
 async function converse(chat: PlanChat, message: Message): Promise<void> {
   const { runtime, session } = chat;
   const { baseDeps } = runtime;
-  const answering = readOpenQuestion(chat, message)
+  const answering = readOpenQuestion(chat)
     .then(() => postUserMessage(chat.messageHost, message.text, message.attachments))
     .then(posted => answerMessage(chat, message, posted));
   try {
@@ -101,12 +100,11 @@ async function converse(chat: PlanChat, message: Message): Promise<void> {
   if (projectId) runtime.emit('session:coverage-requested', { sessionId, projectId });
 }
 
-/** An answer may be a secret, and the diagnostics hear of the message at once. */
-async function readOpenQuestion(chat: PlanChat, { text }: Message): Promise<void> {
+/** Only the question tells what a bare answer is. */
+async function readOpenQuestion(chat: PlanChat): Promise<void> {
   const { runtime, session } = chat;
   const reading = runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false });
   chat.openQuestion = openQuestionIn(await reading.catch(() => []));
-  noteSecretsIn(runtime, text, chat.openQuestion);
 }
 
 /** With names in the place of passwords. */

@@ -1,25 +1,17 @@
 // Accounts that the user tells about a plan, in a message or a file. Models read their names alone.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
+import { judgedAccountsIn, type Written } from '../../accounts/judgedWords.ts';
 import { withNamesInFiles } from '../../accounts/namesInFiles.ts';
-import { speaksOfAccount } from '../../accounts/plainText.ts';
-import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
-import { type JudgedAccount, keepTypedAccounts, secretsInAnswer } from '../../accounts/typedAccounts.ts';
+import {
+  codesIn,
+  type JudgedAccount,
+  keepTypedAccounts,
+  standInFor,
+  withoutToldPasswords,
+} from '../../accounts/typedAccounts.ts';
 import type { RunnerDeps } from '../../contracts/runner.ts';
 import type { PlanTurn, Runner } from '../planRun.ts';
-
-/**
- * Until somebody has told what its words are, nobody else gets the message itself. A single word would be missed in all that
- * the run records later.
- */
-export function noteSecretsIn({ secrets }: Runner, text: string, question = ''): void {
-  const whole =
-    /\S\s+\S/.test(text) && possibleSecretsIn(text, { isAboutAccount: speaksOfAccount(question) }).length > 0
-      ? [text]
-      : [];
-  for (const secret of [...secretsInAnswer(question, text), ...whole]) secrets.noteSecret(secret);
-}
 
 /** By password. */
 const namesOf = new WeakMap<Runner, Map<string, string>>();
@@ -34,16 +26,18 @@ export async function keepAccounts(turn: PlanTurn, posted: ChatMessage, question
   const { text: written = '' } = posted;
   const { runtime, session } = turn;
   const { secretsService, computerUseService, chatRepo } = runtime.baseDeps;
-  if (!secretsService.upsertProjectCredential) return written;
   const names = namesIn(runtime);
-  const judged = await judgeMessage(turn, { text: written, question, names });
-  const typed = { question, text: written, names, judged };
+  const before = await wordsBefore(turn, posted);
+  const judged = await judgeText(turn, written, { ...before, ...(question && { agent: question }) });
+  const typed = { text: written, judged, names, isAnswer: question !== '' };
   const { text, held, passwords } = await keepTypedAccounts(secretsService, session.projectId, typed);
   if (held.length > 0) {
     runtime.log('warn', 'RunnerRuntime', 'chat_accounts_not_kept', { names: held.map(({ name }) => name) });
     // For this turn, the browser has them all the same.
     await computerUseService.seedCredentials?.(session.id, held).catch(() => {});
   }
+  for (const code of codesIn(question, text)) runtime.secrets.noteSecret(code);
+  runtime.tellDiagnostics({ sessionId: session.id, message: { ...posted, text } });
   // Later runs read the chat, and the records of this one.
   if (passwords.length > 0) await chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
   return text;
@@ -56,28 +50,38 @@ export function withNamedAccounts(turn: PlanTurn): Pick<RunnerDeps, 'attachmentS
   if (spawnedByCoordinator) return { attachmentStorageService };
   const names = namesIn(runtime);
   return withNamesInFiles({ attachmentStorageService }, async text => {
-    const told = (await judgeMessage(turn, { text, question: '', names })) ?? [];
     // A list of people to register would fill the project with accounts that nobody has.
-    const judged = told.filter(({ isToSet }) => !isToSet);
+    const judged = (await judgeText(turn, text)).filter(({ isToSet }) => !isToSet);
     const typed = { text, names, judged, isFile: true };
     return (await keepTypedAccounts(secretsService, session.projectId, typed)).text;
   });
 }
 
-/** Nothing where there is nothing to tell. */
-async function judgeMessage(
+async function judgeText(
   { runtime, session: { projectId }, signal }: PlanTurn,
-  { text, question, names }: { text: string; question: string; names: ReadonlyMap<string, string> },
-): Promise<readonly JudgedAccount[] | undefined> {
+  text: string,
+  before: Written['before'] = {},
+): Promise<readonly JudgedAccount[]> {
   const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: signal };
   const judged = await judgedAccountsIn(asker, {
     text,
-    question,
-    before: { agent: question },
-    goesOn: names.size > 0 || speaksOfAccount(question),
-    earlier: [question],
+    before,
+    earlier: Object.values(before),
     stored: await listTestAccounts(runtime.baseDeps, projectId),
   });
-  for (const { secret } of judged ?? []) runtime.secrets.noteSecret(secret);
+  for (const { secret, isWrong } of judged) if (!isWrong) runtime.secrets.noteSecret(secret);
   return judged;
 }
+
+/** "Sorry, kettle" says nothing by itself. */
+async function wordsBefore({ runtime, session }: PlanTurn, { id }: ChatMessage): Promise<Written['before']> {
+  const reading = runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false, newest: REACH });
+  const earlier = (await reading.catch(() => [])).filter(message => message.id !== id && message.text);
+  const [user, agent] = ['user', 'model'].map(role => earlier.findLast(message => message.role === role));
+  return {
+    ...(user && { user: withoutToldPasswords(user, standInFor) }),
+    ...(agent && { agent: agent.text }),
+  };
+}
+/** Between two messages stand the steps of agents. */
+const REACH = 100;

@@ -1,7 +1,7 @@
 // From the request for a run to the first question to its model: admission, then the stages of the start as one list.
 import { applyCredentialRoleOverrides, type ChatSession, type TestPlanRecord } from '@zorvanta/shared-types';
-import { possibleSecretsIn } from '../../accounts/possibleSecrets.ts';
-import { typedPasswordsIn, withoutPasswords, withoutTypedPasswords } from '../../accounts/typedAccounts.ts';
+import { speaksOfAccount } from '../../accounts/accountWords.ts';
+import { statedPasswordsIn, withoutStatedPasswords } from '../../accounts/statedPasswords.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { unlessAborted, within } from '../../ground/abort.ts';
@@ -85,16 +85,16 @@ function announceRequest({ baseDeps, secrets }: Runner, { id }: ChatSession, pla
   const { title } = plan;
   const steps = plan.steps.map(({ text }) => text);
   // Whatever the run tells repeats them.
-  for (const password of steps.flatMap(typedPasswordsIn)) secrets.noteSecret(password);
+  for (const { secret } of steps.flatMap(statedPasswordsIn)) secrets.noteSecret(secret);
   // What else is a password shows only when it is typed, and diagnostics can do without it.
-  const told = steps.map(text => withoutPasswords(text, possibleSecretsIn(text), () => REDACTED));
+  const told = steps.map(text => (speaksOfAccount(text) ? REDACTED : text));
   baseDeps.sink.emit({
     kind: 'user_action',
     ts: Date.now(),
     sessionId: id,
     action: 'run_test_plan',
     targetId: plan.id,
-    metadata: withoutTypedPasswords(secrets.hideIn({ title, stepCount: steps.length, steps: told })),
+    metadata: withoutStatedPasswords(secrets.hideIn({ title, stepCount: steps.length, steps: told })),
   });
 }
 

@@ -119,15 +119,8 @@ test.each([
 });
 
 test('a password that only the sense of the sentence tells is one for the next run, too', async () => {
-  const gaps = [
-    { gap: 1, is: 'other' },
-    { gap: 2, is: 'other' },
-    { gap: 3, is: 'password', whose: '1' },
-  ];
-  const { open, store } = newPlanPage({
-    question: ({ prompt, tools: [tool] = [] }) =>
-      JSON.stringify(prompt).includes('numbered gap') ? callTool(tool!.name, { gaps }) : say('edit'),
-  });
+  const secrets = [{ secret: 'Gartenzaun', is: 'password', whose: '⟨1⟩' }];
+  const { open, store } = newPlanPage({ words: (_prompt, tool) => callTool(tool, { secrets }) });
   const first = open();
   first.script([ask('How do I get in?')]);
   await first.run();

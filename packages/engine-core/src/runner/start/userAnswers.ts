@@ -1,13 +1,8 @@
 // Each run talks in a chat of its own. What the user has answered in the one before, because a run had to ask, would stay
 // behind there, and the next run would ask the same again.
 import { type AttachmentMeta, type ChatMessage, newId, type TestPlanV2Run } from '@zorvanta/shared-types';
-import {
-  secretsInAnswer,
-  standInFor,
-  typedSecretsIn,
-  withoutPasswords,
-  withoutToldPasswords,
-} from '../../accounts/typedAccounts.ts';
+import { withoutStatedPasswords } from '../../accounts/statedPasswords.ts';
+import { codesIn, standInFor, withoutToldPasswords } from '../../accounts/typedAccounts.ts';
 import type { ChatRepo, TestPlanRunRepo } from '../../contracts/services.ts';
 import { addMessage } from '../../ground/postMessage.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
@@ -34,7 +29,9 @@ export function openQuestionIn(messages: readonly ChatMessage[]): string {
 function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
   return messages.flatMap((message, place) => {
     const { role, actionName, actionArgs, timestamp, attachments } = message;
-    const text = withoutToldPasswords(message, standInFor);
+    const told = withoutToldPasswords(message, standInFor);
+    // Earlier versions did not note what its passwords were.
+    const text = message.passwords ? told : withoutStatedPasswords(told, standInFor(''));
     if (role !== 'user' || (!text.trim() && !attachments?.length)) return [];
     const question =
       actionName === TAKEN_ALONG
@@ -43,10 +40,6 @@ function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
     return question ? [{ question, text, timestamp, attachments }] : [];
   });
 }
-
-/** Earlier versions did not note what its passwords were. */
-const withoutSecrets = ({ question, text }: UserAnswer): string =>
-  withoutPasswords(text, typedSecretsIn(text, question), () => standInFor(''));
 
 interface Records {
   chatRepo: Pick<ChatRepo, 'listMessages'>;
@@ -70,8 +63,8 @@ export async function findEarlierAnswers(
   for (const sessionId of new Set(earlier.map(run => run.sessionId))) {
     const found = answersIn(await chatRepo.listMessages(sessionId, { withOutlines: false }));
     if (found.length === 0) continue;
-    const answers = found.slice(-MOST_ANSWERS).map(answer => ({ ...answer, text: withoutSecrets(answer) }));
-    const secrets = answers.flatMap(({ question, text }) => secretsInAnswer(question, text));
+    const answers = found.slice(-MOST_ANSWERS);
+    const secrets = answers.flatMap(({ question, text }) => codesIn(question, text));
     return { sessionId, answers, secrets };
   }
   return undefined;

@@ -127,7 +127,7 @@ export class MessageSender {
       if (beginsWithLook(session) && isNew) return await this.#lookAround(session);
       const [first] = outgoing.filter(({ id }) => !this.#underWay.has(id));
       if (!first) return;
-      await nameChat(session, first.text, named => this.#chat.setSession(named));
+      nameChat(session, first.text, named => this.#chat.setSession(named));
       await resumeOutgoingMessages(session);
     } catch (error) {
       this.#takeBack(session, error);
@@ -155,7 +155,7 @@ export class MessageSender {
   async #send(
     session: ChatSession,
     draft: ChatDraft,
-    prepare?: (message: OutgoingMessage) => Promise<void>,
+    prepare?: (message: OutgoingMessage) => Promise<void> | void,
   ): Promise<void> {
     this.#isStopWanted = false;
     this.#chat.dispatch({ type: 'error-forgotten' });

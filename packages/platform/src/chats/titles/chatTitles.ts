@@ -4,6 +4,9 @@ import { chatRepo } from '../../records/index.ts';
 /** Titles that show before they are stored. */
 export const chatTitleOverridesAtom = atom<Readonly<Record<string, string | undefined>>>({});
 
+/** What new chats are called on this screen until somebody has read their first message for passwords. */
+export const provisionalTitlesAtom = atom<Readonly<Record<string, string | undefined>>>({});
+
 export const setChatTitleOverrideAction = atom(
   null,
   (_get, set, { sessionId, title }: { sessionId: string; title: string }) => {

@@ -1,33 +1,57 @@
-import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startPlatform } from '../../lifeCycle/startPlatform.ts';
+import { llmAccessService } from '../../llm/llmAccess.ts';
 import { llmService } from '../../llm/llmService.ts';
 import { DEFAULT_SESSION_CONFIG } from '../../projects/chatSessionConfig.ts';
 import { chatRepo } from '../../records/index.ts';
+import { appStore } from '../../state/appStore.ts';
+import { provisionalTitlesAtom } from './chatTitles.ts';
 import { nameChat } from './nameChat.ts';
 
 beforeAll(async () => {
   await startPlatform();
 });
-afterEach(() => vi.restoreAllMocks());
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 const FIRST = 'please look whether the cart keeps its items';
 const QUICK = 'Please look whether the cart keeps';
 
-/** Names a new chat, and lets the model answer when `meanwhile` is over. */
+/** A new chat with its first message, which nobody has read yet. */
+async function begin(text: string) {
+  const { id: sessionId } = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
+  const message = { id: crypto.randomUUID(), sessionId, role: 'user', timestamp: 1, text } as const;
+  await chatRepo.addMessage(message);
+  nameChat((await chatRepo.getSession(sessionId))!, text, () => {});
+  return {
+    sessionId,
+    shown: () => appStore.get(provisionalTitlesAtom)[sessionId],
+    stored: async () => (await chatRepo.getSession(sessionId))?.title,
+    /** The lead agent knows its passwords. */
+    read: (...secrets: string[]) => {
+      const passwords = secrets.map(secret => ({ start: text.lastIndexOf(secret), length: secret.length }));
+      return chatRepo.addMessage({ ...message, passwords });
+    },
+  };
+}
+
+/** Lets the model answer when `meanwhile` is over. */
 async function name(answer: string, meanwhile?: (sessionId: string) => Promise<unknown>) {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const session = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
   const answered = Promise.withResolvers<void>();
   vi.spyOn(llmService, 'generateText').mockImplementation(async () => {
     await answered.promise;
     return { text: answer, toolCalls: [], usage: {}, responseMessages: [] } as never;
   });
-  const onNamed = vi.fn();
-  await nameChat(session, FIRST, onNamed);
-  expect((await chatRepo.getSession(session.id))?.title).toBe(QUICK);
-  await meanwhile?.(session.id);
+  const chat = await begin(FIRST);
+  expect(chat.shown()).toBe(QUICK);
+  await chat.read();
+  await expect.poll(chat.stored, { timeout: 5000 }).toBe(QUICK);
+  await meanwhile?.(chat.sessionId);
   answered.resolve();
-  return async () => (await chatRepo.getSession(session.id))?.title;
+  return chat.stored;
 }
 
 test('a chat is named at once, and by its subject when the model has found it', async () => {
@@ -51,31 +75,47 @@ test.each([
 });
 
 test.each([
-  ['sign in as dana, password kettle, and test the cart', 'Sign in as •••, password •••,'],
-  // No rule knows this way to tell one.
-  ['kettle-7 for dana@shop.test 👍 test the cart', '••• for dana@shop.test 👍 test the'],
-])('a password gets neither into the title nor to the model that looks for one: %s', async (text, title) => {
-  const session = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
-  const ask = vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await nameChat(session, text, () => {});
-  expect((await chatRepo.getSession(session.id))?.title).toBe(title);
-  const passwords = [{ start: text.indexOf('kettle'), length: /kettle\S*\b/.exec(text)![0].length }];
-  await chatRepo.addMessage({ id: 'm', sessionId: session.id, role: 'user', timestamp: 1, text, passwords });
-  await expect.poll(() => ask.mock.calls.length, { timeout: 5000 }).toBeGreaterThan(0);
-  expect(JSON.stringify(ask.mock.calls)).toContain('test the cart');
-  expect(JSON.stringify(ask.mock.calls)).not.toContain('kettle');
+  ['take kbauer and marmalade', 'marmalade', 'Take kbauer and marmalade', 'Take kbauer and •••'],
+  ['Kettle-7 for dana@shop.test 👍 test it', 'Kettle-7', '••• for dana@shop.test 👍 test it'],
+])(
+  'a password is in no stored title, and not with the model that looks for one: %s',
+  async (text, secret, shown, stored = shown) => {
+    const ask = vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
+    const update = vi.spyOn(chatRepo, 'updateSessionTitle');
+    const chat = await begin(text);
+    expect(chat.shown()).toBe(shown);
+    await chat.read(secret);
+    await expect.poll(chat.stored, { timeout: 5000 }).toBe(stored);
+    await expect.poll(() => ask.mock.calls.length, { timeout: 5000 }).toBeGreaterThan(0);
+    expect(JSON.stringify([ask.mock.calls, update.mock.calls])).not.toContain(secret);
+  },
+);
+
+test('a stored password is in no title, also where the sentence does not say what it is', async () => {
+  const update = vi.spyOn(chatRepo, 'updateSessionTitle');
+  const findProjectSecrets = async () => [{ name: 'dana', secret: 'Kettle-7' }];
+  vi.stubGlobal('desktopAPI', { secrets: { findProjectSecrets } });
+  const chat = await begin('Does Kettle-7 work?');
+  await chat.read();
+  await expect.poll(chat.stored, { timeout: 5000 }).toBe('Does ••• work?');
+  expect(JSON.stringify(update.mock.calls)).not.toContain('Kettle-7');
 });
 
-test('a word that might have been a password comes back into the title when it is none', async () => {
-  const text = 'Test the login with the "Magnet me" box';
-  const session = await chatRepo.createSession(`p_${crypto.randomUUID()}`, DEFAULT_SESSION_CONFIG);
-  vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await nameChat(session, text, () => {});
-  const title = async () => (await chatRepo.getSession(session.id))?.title;
-  expect(await title()).toBe('Test the login with the "•••"');
-  const message = { id: 'm', sessionId: session.id, role: 'user', timestamp: 1, text } as const;
-  await chatRepo.addMessage({ ...message, passwords: [] });
-  await expect.poll(title, { timeout: 5000 }).toBe('Test the login with the "Magnet');
+test('an engine elsewhere does not tell which words are passwords, and only the subject that it finds is stored', async () => {
+  vi.spyOn(llmAccessService, 'othersPay', 'get').mockReturnValue(true);
+  const ask = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async () => Response.json({ title: 'Invoices' }));
+  const update = vi.spyOn(chatRepo, 'updateSessionTitle');
+  const chat = await begin('take kbauer and marmalade, or ben with password kettle');
+  await chatRepo.addMessage({
+    id: 'answer',
+    sessionId: chat.sessionId,
+    role: 'model',
+    timestamp: 2,
+    text: 'Done.',
+  });
+  await expect.poll(chat.stored, { timeout: 5000 }).toBe('Invoices');
+  expect(JSON.stringify(update.mock.calls)).not.toContain('marmalade');
+  expect(JSON.stringify(ask.mock.calls)).not.toContain('kettle');
 });

@@ -1,92 +1,111 @@
 import {
+  obviousSecretsIn,
   pause,
   storedSecretsIn,
-  withoutPossibleSecrets,
-  withoutSignIns,
+  withoutPasswords,
+  withoutStatedPasswords,
   withoutToldPasswords,
 } from '@zorvanta/engine-core';
 import type { ChatSession } from '@zorvanta/shared-types';
+import { llmAccessService } from '../../llm/llmAccess.ts';
 import { findProjectSecrets, listCredentials } from '../../projects/credentials.ts';
 import { chatRepo, isUnnamedChat } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { withoutRetestMark } from '../messages/retestRequest.ts';
-import { setChatTitleOverrideAction, uniqueChatTitleAction } from './chatTitles.ts';
+import { provisionalTitlesAtom, setChatTitleOverrideAction, uniqueChatTitleAction } from './chatTitles.ts';
 import { generateChatTitle, NO_TITLE } from './subjectTitle.ts';
 
 const MAX_WORDS = 6;
 const MAX_LENGTH = 48;
+const LONGEST_BEGINNING = 1000;
 
 const accounts = { findProjectSecrets, listProjectCredentials: listCredentials };
 
 /** Stands in a title for a password. */
 const HIDDEN = '•••';
 
-/** Names a chat after the beginning of its first message. Nobody has told yet which of its words are secrets. */
-export const quickChatTitle = (text: string): string => beginningOf(withoutPossibleSecrets(text, HIDDEN));
+/** For this screen alone: nobody has told yet which of its words are secrets. */
+export const quickChatTitle = (text: string): string => beginningOf(withoutObviousSecrets(text));
+
+function withoutObviousSecrets(text: string): string {
+  const beginning = text.slice(0, LONGEST_BEGINNING);
+  return withoutPasswords(beginning, obviousSecretsIn(beginning), () => HIDDEN);
+}
 
 function beginningOf(text: string): string {
-  const title = text.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ').slice(0, MAX_LENGTH).trim();
-  return title.charAt(0).toUpperCase() + title.slice(1);
+  const title = withoutRetestMark(text).trim().split(/\s+/).slice(0, MAX_WORDS).join(' ');
+  const short = title.slice(0, MAX_LENGTH).trim();
+  return short.charAt(0).toUpperCase() + short.slice(1);
 }
 
 /**
- * Names a new chat after its first message: at once by its first words, and by its subject when a model has found one.
- * Ends with the first name, because the agent must not begin before it is stored.
+ * Names a new chat after its first message. Its beginning shows at once. Titles go through lists, logs and notifications, so
+ * none is stored before the lead agent knows the passwords of the message: first its beginning, and then its subject, when a
+ * model has found one.
  */
-export async function nameChat(
+export function nameChat(
+  session: ChatSession,
+  firstMessage: string,
+  onNamed: (session: ChatSession) => void,
+): void {
+  const { id } = session;
+  const title = quickChatTitle(firstMessage);
+  if (!isUnnamedChat(session) || !title || appStore.get(provisionalTitlesAtom)[id]) return;
+  appStore.set(provisionalTitlesAtom, titles => ({ ...titles, [id]: title }));
+  void nameWhenRead(session, firstMessage.trim(), onNamed).finally(() =>
+    appStore.set(provisionalTitlesAtom, titles => ({ ...titles, [id]: undefined })),
+  );
+}
+
+async function nameWhenRead(
   session: ChatSession,
   firstMessage: string,
   onNamed: (session: ChatSession) => void,
 ): Promise<void> {
-  // A title goes through lists, logs and notifications, and a model reads the message to find one.
-  const stored = await storedSecretsIn(accounts, session.projectId, firstMessage);
-  const hide = (text: string) =>
-    withoutRetestMark(
-      withoutSignIns(stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), text)),
-    );
-  const text = hide(firstMessage);
-  const quickTitle = quickChatTitle(text);
-  if (!isUnnamedChat(session) || !quickTitle) return;
-  const named = await storeTitle(session, quickTitle);
-  if (!named) return;
-  onNamed(named);
-  void nameBySubject(named, text, { hide, onNamed });
-}
-
-async function nameBySubject(
-  session: ChatSession,
-  firstText: string,
-  { hide, onNamed }: { hide(text: string): string; onNamed(session: ChatSession): void },
-): Promise<void> {
-  const cautious = withoutPossibleSecrets(firstText, HIDDEN);
-  const understood = cautious === firstText ? undefined : await understoodMessage(session.id);
-  const text = understood === undefined ? cautious : hide(understood);
-  const subject = await generateChatTitle(session.projectId, text);
-  const title = subject === NO_TITLE ? beginningOf(text) : subject;
-  // What the user has called it meanwhile stays.
-  const stored = await chatRepo.getSession(session.id).catch(() => null);
-  if (stored?.title !== session.title || title === session.title) return;
-  const named = await storeTitle(session, title);
-  if (named) onNamed(named);
+  const read = await withoutSecrets(session.id, firstMessage);
+  if (read === undefined) return;
+  // "Does Kettle-7 work?" says to nobody what it is, but the project knows.
+  const stored = await storedSecretsIn(accounts, session.projectId, read);
+  const text = stored.reduce((rest, { secret }) => rest.replaceAll(secret, HIDDEN), read);
+  const rename = async (from: ChatSession, title: string) => {
+    const named = await changeTitle(from, title);
+    if (named) onNamed(named);
+    return named;
+  };
+  const findSubject = () => generateChatTitle(session.projectId, withoutRetestMark(text));
+  if (llmAccessService.othersPay) {
+    // Plain words that are passwords are still in the text, and its subject holds none.
+    const subject = await findSubject();
+    await rename(session, subject === NO_TITLE ? beginningOf(text) : subject);
+    return;
+  }
+  const named = await rename(session, beginningOf(text));
+  const subject = named ? await findSubject() : NO_TITLE;
+  if (named && subject !== NO_TITLE) await rename(named, subject);
 }
 
 /** So long the model of the lead agent may take to tell which words of a message are passwords. */
 const PATIENCE_MS = 10 * 60_000;
-const LOOK_EVERY_MS = 1000;
+const LOOK_EVERY_MS = 500;
 
-/** The first one, without its passwords. Nothing when the agent has gone on without being told them. */
-async function understoodMessage(sessionId: string): Promise<string | undefined> {
+/** The message as soon as somebody has read it. Nothing when nobody does. */
+async function withoutSecrets(sessionId: string, text: string): Promise<string | undefined> {
   for (const startedAt = Date.now(); Date.now() - startedAt < PATIENCE_MS; await pause(LOOK_EVERY_MS)) {
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
-    const first = messages.find(({ role }) => role === 'user');
-    if (first?.passwords) return withoutToldPasswords(first, () => HIDDEN);
-    if (messages.some(({ role }) => role === 'model')) break;
+    const read = messages.find(message => message.role === 'user' && message.text === text);
+    if (read?.passwords) return withoutToldPasswords(read, () => HIDDEN);
+    // An engine elsewhere keeps to itself what it has read.
+    const isAnswered = messages.some(({ role }) => role === 'model');
+    if (llmAccessService.othersPay && isAnswered)
+      return withoutStatedPasswords(withoutObviousSecrets(text), HIDDEN);
   }
   return undefined;
 }
 
-/** Null when it could not be stored; until the window closes it shows all the same. */
-async function storeTitle({ id: sessionId, projectId }: ChatSession, desired: string) {
+/** Null when the user has called it something else meanwhile. Until the window closes, one that cannot be stored shows, too. */
+async function changeTitle({ id: sessionId, projectId, title: earlier }: ChatSession, desired: string) {
+  const stored = await chatRepo.getSession(sessionId).catch(() => null);
+  if (stored?.title !== earlier || !desired || desired === earlier) return null;
   const title = await appStore.set(uniqueChatTitleAction, { projectId, sessionId, desired });
   appStore.set(setChatTitleOverrideAction, { sessionId, title });
   return chatRepo.updateSessionTitle(sessionId, title).catch(() => null);
