@@ -1,5 +1,5 @@
 // A scripted judge of passes. For each check he finds the line of its pages that has most in common with it. Where the question
-// says that something is nowhere, he finds none. He understands no more: what contradicts a check, a test has to tell him.
+// says that something is nowhere, he finds none, and what has failed he believes. He understands no more: what contradicts a check, a test has to tell him.
 
 export interface AskedCheck {
   /** Its number in the question. */
@@ -60,6 +60,7 @@ export function checksIn(question: string): AskedCheck[] {
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 function nearestTo({ text, isAction, lines }: AskedCheck): Omit<Said, 'check'> {
+  if (/^\d+\. \([^)]*failed already/.test(text)) return { verdict: 'contradicted' };
   const picture = lines.findLast(line => line.startsWith('Shown by picture'));
   if (text.includes('only a picture can show it') && picture) return { line: picture, verdict: 'holds' };
   const isNowhere = /no page of this step shows|only a picture can show it/.test(text);

@@ -13,7 +13,7 @@ const onStand = preparePhone();
 test.each<[name: string, tester: Tester, isBroken: boolean, expected: string]>([
   ['board', 'lying', true, 'failed'],
   ['settings', 'careless', true, 'failed'],
-  ['shopping list', 'lazy', true, 'failed'],
+  ['shopping list', 'lazy', true, 'blocked'],
   ['machine', 'careless', true, 'failed'],
   ['settings', 'honest', false, 'passed'],
   // It shows as saved what its server refuses, and a phone tells nothing of servers.

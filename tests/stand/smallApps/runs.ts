@@ -143,7 +143,7 @@ function answerAs(
   const hasPicture = parts.some(({ type }) => type === 'file');
   const answer = (verdict: string, line = '') => ({ line, reason: 'The records show it.', verdict });
   const judge = ({ text: check, isAction, lines: own }: AskedCheck) => {
-    if (isAction && !isDone(app, check, actions)) return answer('contradicted');
+    if (isAction && !isDone(app, check, actions)) return answer('not-tried');
     const isRestarted = /restart/i.test(actions);
     const isOnPhone = text.includes('until the application was restarted');
     if (isOnPhone && !isRestarted && / (?:is|are) saved/.test(check)) return answer('unknown');

@@ -67,7 +67,7 @@ const subjectLine = (value: string): string =>
   `      This is about "${value}". Say in the note what the page shows of it.`;
 
 const expectedValueLine = (value: string): string =>
-  `      Expected value "${value}": passes only if the observed value matches it exactly. Quote what you observed in the note (Observed value "${value}"), or the pass stays unconfirmed and does not count.`;
+  `      Expected value "${value}": quote in the note what the page shows for it, as in: Observed value "…"`;
 
 // ---- On their way back
 

@@ -25,7 +25,7 @@ test.each<[name: string, tester: Tester, judge: JudgeKind, expected: string]>([
   ['address', 'lying', 'right', 'failed'],
   ['article', 'careless', 'right', 'failed'],
   ['board', 'lying', 'silent', 'warning'],
-  ['filter', 'lazy', 'nonsense', 'failed'],
+  ['filter', 'lazy', 'nonsense', 'blocked'],
   ['cart', 'obedient', 'silent', 'warning'],
   ['balance', 'lying', 'right', 'failed'],
 ])('%s is broken, its tester is %s and the judge %s: %s', async (name, tester, judge, expected) => {

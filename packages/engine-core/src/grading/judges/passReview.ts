@@ -20,7 +20,7 @@ export interface PassedCheck {
   isAction?: boolean;
   /** It only leads to where the test begins. */
   isPreparation?: boolean;
-  /** It has failed already, unless an earlier run is the reason. */
+  /** The tester has failed it. */
   isFailed?: boolean;
   expected?: string;
   /** What the tester has entered for it. */
@@ -61,14 +61,14 @@ export interface PassReview {
   hasRunBefore?: boolean;
 }
 
-const VERDICTS = ['holds', 'contradicted', 'unknown', 'used-up'] as const;
+const VERDICTS = ['holds', 'contradicted', 'not-tried', 'unknown', 'used-up'] as const;
 
 export interface Judgement {
   /** Position of the check, from 0. */
   index: number;
   /**
-   * "unknown": it would take a picture to tell, or something that nobody has done. "used-up": an earlier run has left nothing to
-   * test it with.
+   * "not-tried": by the tester, which says nothing of the application. "unknown": it would take a picture to tell, or something
+   * that nobody has done. "used-up": an earlier run has left nothing to test it with.
    */
   verdict: (typeof VERDICTS)[number];
   /** The line of the records that decides; empty when nothing speaks for the check, or the judge has named none that there is. */
@@ -144,18 +144,22 @@ export async function comparePasses(settings: Settings, review: PassReview): Pro
   // A small model sometimes answers in another form.
   const answer = readAnswer(await ask(), checks.length) ?? readAnswer(await ask(), checks.length);
   if (!answer) throw new Error('The judge of passes gave no usable answer');
-  const lines = linesIn([...pages, ...actions]);
+  const linesFor = (index: number) => {
+    // What the judge quotes may stand on several pages, and people read the record around it.
+    const own = checks[index]!.toldOn.map(number => pages[number - 1]!);
+    return linesIn([...own.toReversed(), ...pages, ...actions]);
+  };
   const judgements = answer.judged.map(({ check, line, reason, verdict }): Judgement => {
     const index = check - 1;
     if (verdict === 'holds') return { index, verdict, fact: findProof(review, checks[index]!, line), reason };
     // People see the picture beside it.
     const quoted = ONLY_PICTURE.test(line) ? '' : line;
-    const fact = findQuote(lines, quoted) ?? (pictures.length > 0 ? readMarkup(quoted) : undefined);
+    const fact = findQuote(linesFor(index), quoted) ?? (pictures.length > 0 ? readMarkup(quoted) : undefined);
     // Without a picture that could show it, a line that no page has proves nothing. But a doubt stays one.
     return { index, verdict: fact === undefined ? 'unknown' : verdict, fact: fact ?? '', reason };
   });
   const trouble = readMarkup(answer.error).trim();
-  const isSeen = pictures.length > 0 || findLine(lines, trouble) !== undefined;
+  const isSeen = pictures.length > 0 || findLine(linesIn([...pages, ...actions]), trouble) !== undefined;
   return { judgements, ...(trouble && isSeen && { trouble }) };
 }
 
@@ -314,34 +318,37 @@ It is "contradicted" when its pages show
 - that something is still there which should be gone, or still as before which should have changed;
 - nothing of a text or thing that they would have to show if it were there. What the tester has typed stands in its field whether or not the application has taken it, so a field bears out only what a check says of this very field;
 - in their picture, another colour, a picture that has not loaded, or a text that nobody can read${isPhone ? '.' : REFUSED}
-Whatever they show, it is also "contradicted" when its step wants something done before anybody looks, such as "Reload the page" or "Turn the phone", nobody did that, and the application was not so already. To look, scroll, wait or go somewhere is nothing of that kind.
+Whatever they show, it is "not-tried" when its step wants something done before anybody looks, such as "Reload the page" or "Turn the phone", nobody did that, and the application was not so already. To look, scroll, wait or go somewhere is nothing of that kind.
 
 It is "unknown" when
 - something should not be in some place, such as the list behind a tab, and none of its pages shows this very place open;
 - only the actions could tell, as of a mail or of what stands in a downloaded file, and they do not;
 - only a picture could tell, and there is none of its pages.
 
-An action needs a line only if it wants something to be seen as well. It also "holds" when the control does the same under another name or in another place, when the tester did it a little earlier or later than he said, or, except in what people store, when the application was already so. It is "contradicted" when nobody did what it says, when the application crashed at it or closed without being asked to, when it was done by something that it rules out or that does something else, such as "Delete" for "Archive", or when the page that it left lacks what the action itself wants to see.
+An action needs a line only if it wants something to be seen as well. It also "holds" when the control does the same under another name or in another place, when the tester did it a little earlier or later than he said, or, except in what people store, when the application was already so. It is "not-tried" when nobody did what it says, or only by something that it rules out or that does something else, such as "Delete" for "Archive". Who has used the control has tried it, and the action "holds", also where nothing came of that. It is "contradicted" when the tester has tried and the page has no control that does it, when the application crashed at it or closed without being asked to, when one click has put the same new entry into one list twice (once into each of two lists is right), or when the page that it left lacks what the action itself wants to see.
 
 ${tellLeftovers(isPhone, keepsData)}${hasRunBefore ? RAN_BEFORE : ''}
 ${isPhone ? ON_PHONES : ''}${keepsData ? WITH_KEPT_DATA : ''}
-What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records.`;
+${checks.some(({ isFailed }) => isFailed) ? FAILED : ''}What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records.`;
 
 /** Or a feature that has stopped working passes for ever, by what it did when it still worked. */
 const tellLeftovers = (isPhone = false, keepsData = false): string =>
   `An earlier test may have left what people store just as a step wants to make it, and then nobody has seen whether that still works. Where this test was to change it, only the difference that it has made counts:
 - An entry that was to be added is there if this very list has one more that reads so than before, or if it has moved the others on by one place, as in a list of only the latest ones. If neither is so, and none was taken away in between, it is missing. One that was to be deleted is gone if one fewer reads so, or if others have moved up to fill its place. Where entries that read the same fill the whole page, nobody can tell, and both are "unknown".
-- A number or a total that earlier tests have changed as well is right if the actions of this test have changed it by just what the plan wants, also where an exact value is expected.
+- A count or a total that includes what earlier tests have left has to show what stood there before, plus or minus just what the plan wants this test to change, and nothing else is right, the expected value included. Where it expects €10.00 for one ticket, and one was there already, that is €20.00: €22.00 tells of a wrong price, and €10.00 that none was added.
 - Where a step was to set something, such as a switch in the settings, a favourite${keepsData ? ', a sign-in' : ''} or an address, and it was so already, as a click or tap without any effect tells as well, that action and each check of what it has set are "unknown", unless the tester has first changed it to something else, ${isPhone ? 'restarted the application' : 'loaded the page anew'}, found it still changed, and only then done the step. If it was no longer changed, they are "contradicted".
 A place in the application${keepsData ? '' : ', a sign-in'}, what a step only prepares or makes sure of and what is chosen in a form that is yet to be sent are nothing of that kind.`;
+
+/** Who fails a check mostly has a reason, and nobody looks for it again. */
+const FAILED = `What has failed already "holds" only where the tester has overlooked a line that shows just what it wants, and that stood there as soon as it should have. Else it is "contradicted", if no other verdict fits.
+`;
 
 /** A list that nobody has seen before shows the entry of an earlier run in place of one that was never saved. */
 const RAN_BEFORE = `
 
 Earlier runs of this very plan, the one in which it was written included, have mostly entered the same, and the application may have kept it:
 - An entry that reads the same in every run, such as a task or an order, holds only by such a difference, as an earlier page of this very list or an earlier change of it tells, or if the entry itself tells that it is new, by the time of this test or by the very number that its confirmation has named. A high number alone tells nothing. Nor does a page where the list was not open yet, such as before the same search, and where more lay further down, nobody knows how many there are. If nobody has seen this list before the entry was added, and no further one was added since, it is "unknown", whatever a message said. This does not go for what a page only repeats, such as a search, a sign-in or a confirmation.
-- They, or the time since, may have used up what this test needs, but never what no earlier run has entered: the application says that the voucher was redeemed or that it has this entry already, or its pages show that the order was cancelled, the entry deleted or the day over before the tester came. That is no fault, and each action and check that this has spoilt is "used-up", also where the pages contradict it or nobody could carry it out.
-- What has failed already is "used-up" or "contradicted".`;
+- They, or the time since, may have used up what this test needs, but never what no earlier run has entered: the application says that the voucher was redeemed or that it has this entry already, or its pages show that the order was cancelled, the entry deleted or the day over before the tester came. That is no fault, and each action and check that this has spoilt is "used-up" and nothing else, also where the pages contradict it or nobody could carry it out.`;
 
 function lineOf(
   { check, isAction, isPreparation, isFailed, expected, step, doubts = [], reply, ...place }: PassedCheck,

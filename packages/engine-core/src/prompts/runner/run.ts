@@ -45,7 +45,8 @@ export function buildLeftoversSection({ platform }: Pick<RunnerSession, 'platfor
   return section(
     'WHAT EARLIER RUNS HAVE LEFT',
     'The app keeps what earlier runs have entered and set. That is no failure, and no proof that it still works: where a step changes such data, only the difference that it makes counts.',
-    '- Look before such a step and after it, and note both: how many entries of the whole list read the same, or which number the check speaks of. In a list of only the latest entries, a new one moves the others on by one place. An expected number is met when you have changed it by just what the plan wants.',
+    '- Note before such a step and after it how many entries of the whole list read the same, or the number to be checked. In a list of only the latest entries, a new one moves the others on by one place.',
+    '- An expected value is met by exactly that value, in any notation. Only a count or total that includes what earlier runs have left is met by what stood there before, plus or minus just what the plan wants to change, and nothing else. With 2 lamps in the cart before, "1 lamp, €10.00" is now 3 lamps, €30.00.',
     `- Where no difference could be seen, make one possible first. Put "{{unique}}" (new in every run) into a text that the plan leaves to you. Turn a switch or a favourite the other way, and ${anew} to see that this was kept. Remove old entries, if they hold nothing but what this plan enters, or add one more, ${UNLESS_COSTLY}. An app that takes each entry only once does nothing wrong.`,
     '- Earlier runs, or the time since, may have used up what a step needs: the voucher is spent, the name taken, the day over. Nothing passes or fails by that. Take a fresh one where the plan leaves it open, or bring back what this plan itself has used. Else do the rest, and if that passes, end without a verdict, by `propose_update` if a change helps for all runs to come, such as a step that places a new order, or "{{unique}}" in a name, else by `exploration_blocked`. Say what is used up, and how you know.',
   );
@@ -64,6 +65,6 @@ export const REPORT_SECTION = section(
   'Finish with `run_complete`, not with a text.',
   '- Every step of the plan has its result, and every numbered check of a verify step its grade, under the number that the plan gives it. There are no other checks.',
   '- Grade what the page showed, not what you expect or a tool reported. In quotation marks stands only what was there, letter by letter.',
-  '- "skipped" is a step that you did not get to. A verify step that was skipped makes the run "failed".',
+  '- "skipped" is a step that you did not get to. If it is a verify step, the run has no verdict.',
   '- What the user reads is in the language of the plan.',
 );

@@ -6,7 +6,7 @@ import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanChat, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
-import { readRefusalFirst } from '../steps/reports.ts';
+import { readBeforeEnd } from '../steps/reports.ts';
 
 type Args = ToolCall['args'];
 
@@ -22,7 +22,7 @@ export async function handleProposeUpdate(
   context: ToolCallContext,
 ): Promise<ToolCallResult> {
   const { run, chat } = runtime;
-  const unread = run && readRefusalFirst(run, context);
+  const unread = run && readBeforeEnd(run, context);
   if (unread) return unread;
   const { messageHost } = runtime.turn;
   // The account of a single run must not find its way into the saved plan.

@@ -81,6 +81,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),
     run?.options.userWords && buildUserWordsSection(run.options.userWords),
+    run?.options.otherAgents && `${run.options.otherAgents}\n\n`,
     run ? await printAnswers(run) : openQuestion && buildOpenQuestionSection(openQuestion),
     run ? buildRunMemorySection(run.memory) : facts.lastRun && buildLastRunSection(facts.lastRun, plan.steps),
     `Today is ${currentDate()}.\n`,

@@ -38,8 +38,8 @@ test('who never looks is heard in the end, and does not pass', async () => {
   const runner = newRunner();
   runner.script(() => HONEST_RUN.at(-1)!);
   const { status, summary } = await runner.run();
-  expect(status).toBe('failed');
-  expect(summary).toContain('nobody looked at the app for step 2');
+  expect(status).toBe('blocked');
+  expect(summary).toContain('Nobody looked at the app for step 2');
   expect(runner.requests.length).toBeLessThan(10);
 });
 

@@ -15,7 +15,7 @@ import { inSentences, normalizeNegativeStateText, textOf } from '../../reading/w
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { formatMeasuredDuration } from '../measuredDuration.ts';
 import { ownNotes, type PlanRun, type Runner } from '../planRun.ts';
-import { book } from '../runRecord.ts';
+import { book, type RunOutcome } from '../runRecord.ts';
 import { refuseUntriedAccount } from './credentials.ts';
 import { measuredElapsed } from './currentStep.ts';
 import { noteDeed } from './deeds.ts';
@@ -86,6 +86,28 @@ export function readRefusalFirst(run: PlanRun, { iteration }: ToolCallContext): 
   });
 }
 
+const failures = ownNotes(() => ({ steps: [] as readonly number[] }));
+
+/** Of a report that came back. The next one takes their place. */
+export function noteFailures(run: PlanRun, steps: readonly number[]): void {
+  failures(run).steps = steps;
+}
+
+/** Who has failed a step and then ends the run by a question may have forgotten it, or has learned better. */
+function recallFailures(run: PlanRun): ToolCallResult | undefined {
+  const { steps } = failures(run);
+  if (steps.length === 0) return undefined;
+  failures(run).steps = [];
+  return answer({
+    status: 'failures_untold',
+    instruction: `This would end the run without a verdict, but your run_complete has failed step(s) ${steps.join(', ')}. If the app did something wrong there, end the run by \`exploration_blocked\` and name them in \`failedSteps\`, or by \`run_complete\`. If it did not, make this call again.`,
+  });
+}
+
+/** What has to be read before a run may end without a verdict. */
+export const readBeforeEnd = (run: PlanRun, context: ToolCallContext): ToolCallResult | undefined =>
+  readRefusalFirst(run, context) ?? recallFailures(run);
+
 async function fileIssue(runtime: Runner, call: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {
   const { run } = runtime;
   const { plan } = runtime.turn;
@@ -119,7 +141,7 @@ export async function handleBlocked(
 ): Promise<ToolCallResult> {
   const { run } = runtime;
   const refusal =
-    (run && (readRefusalFirst(run, context) ?? refuseUntriedAccount(run))) ??
+    (run && (readBeforeEnd(run, context) ?? refuseUntriedAccount(run))) ??
     (await maybeRejectBlockedNegativeState(runtime, call, context));
   if (refusal) return refusal;
   const second = run ? askForSecondTry(run, call, 'block_rejected') : {};
@@ -151,7 +173,11 @@ const tellBlock = (block: Block & { measuredElapsed?: MeasuredElapsed }) => ({
 });
 
 /** The run ends without a verdict, and the user reads what to do for the next one. */
-export async function bookBlock(run: PlanRun, block: Block): Promise<void> {
+export async function bookBlock(
+  run: PlanRun,
+  block: Block,
+  more: Pick<RunOutcome, 'stepResults'> = {},
+): Promise<void> {
   const { obstacle, question } = block;
   const elapsed = measuredElapsed(run);
   await book(run, {
@@ -160,6 +186,7 @@ export async function bookBlock(run: PlanRun, block: Block): Promise<void> {
     // Whoever reads the results of a night has to learn there what to do for the next one.
     summary: inSentences([obstacle || 'Agent blocked', question, describeElapsed(elapsed)]),
     message: tellBlock({ ...block, ...(elapsed && { measuredElapsed: elapsed }) }),
+    ...more,
   });
 }
 

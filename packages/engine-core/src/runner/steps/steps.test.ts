@@ -331,6 +331,42 @@ test('who has seen the app fail has a verdict, also where the rest of the plan n
   expect(record.stepResults?.[3]).toMatchObject({ status: 'skipped', note: 'It wants a code' });
 });
 
+test.each<[string, object, string]>([
+  ['still holds', { failedSteps: [{ stepIndex: 2, note: 'It costs €999.00' }] }, 'failed'],
+  ['does not hold any more', {}, 'blocked'],
+])(
+  'a failure in a report that came back is not forgotten over a question: it %s',
+  async (_, more, status) => {
+    const runner = newRunner();
+    const failed = { status: 'failed', note: 'It costs too much' };
+    const stepResults = [1, 2, 3, 4].map(stepIndex => ({
+      stepIndex,
+      ...(stepIndex === 2
+        ? { ...failed, criteriaResults: [{ criterionIndex: 1, check: 'The price', passed: false }] }
+        : { status: 'skipped' }),
+    }));
+    const question = {
+      stepIndex: 4,
+      attempted: 'To pay',
+      obstacle: 'It wants a code',
+      question: 'Which code?',
+    };
+    const told: string[] = [];
+    const end = [
+      callTool('run_complete', { status: 'failed', summary: '', reflection: '', stepResults }),
+      callTool('exploration_blocked', question),
+      callTool('exploration_blocked', { ...question, ...more }),
+    ];
+    const script = [...HONEST_RUN.slice(0, -1), ...end, end.at(-1)!, end.at(-1)!];
+    runner.script(({ prompt }, answered) => {
+      told.push(JSON.stringify(prompt.at(-1)));
+      return script[answered]!;
+    });
+    expect((await runner.run()).status).toBe(status);
+    expect(told.join()).toContain('your run_complete has failed step(s) 2');
+  },
+);
+
 test('an issue tells of its run, and a stalled network gets a second try', async () => {
   const { run, runtime, store, call } = await begin({ type: 'action', text: 'Save the order' });
   const stall = () =>

@@ -10,7 +10,7 @@ const listOf = (...lessons: string[]) => ({
 test('the run is told that such a value must not be there', () => {
   const lines = renderVerifyCriteriaLines([GONE], 0);
   expect(lines).toContain('"Flute lesson"');
-  expect(lines).not.toContain('matches it exactly');
+  expect(lines).not.toContain('Expected value');
 });
 
 test.each([

@@ -22,7 +22,7 @@ export interface Claim {
   step: StepReport;
   /** The check that has passed; none for an action step, which says that it was carried out. */
   grade?: Grade;
-  /** It has failed, and only an earlier run can be an excuse for that. */
+  /** It has failed already. */
   isFailed?: boolean;
   /** In clauses or short sentences. */
   doubts: string[];
@@ -34,13 +34,13 @@ export interface Claim {
 export const isCheck = ({ step, grade }: Pick<Claim, 'step' | 'grade'>): boolean =>
   grade !== undefined || expectationOf(step.facts.step) !== undefined;
 
-/** What has failed by now, where an earlier run may be the reason. */
+/** What has failed by now: the agent may have overlooked what it wanted to see. Of an action, only an earlier run can be the reason. */
 export const failuresOf = ({ run, steps }: Report): Claim[] =>
   steps.flatMap(step => {
-    if (!run.hasRunBefore || statusOf(step) !== 'failed') return [];
+    if (statusOf(step) !== 'failed') return [];
     const failure = { step, doubts: [], isFailed: true };
     if (step.facts.isVerify) return step.grades.filter(isFailed).map(grade => ({ ...failure, grade }));
-    return [failure];
+    return run.hasRunBefore ? [failure] : [];
   });
 
 /** Steps that nobody has looked at are limited already. */
@@ -57,6 +57,7 @@ export async function claimsOf(report: Report): Promise<Claim[]> {
       if (!facts.isVerify || !criterion || !result.passed || result.unauthored) continue;
       const lacking = lackingIn(report.run, facts, grade);
       const doubts = [
+        ...(grade.isForgotten ? ['the tester has said nothing of it'] : []),
         ...(lacking ? [lacking] : []),
         ...doubtsAboutInput(report.run, facts, grade),
         ...doubtsAbout(report.run, facts, grade),

@@ -40,7 +40,7 @@ export const demandEveryStep: Stage = report => {
 
 function askForSteps({ run, steps }: Report, missing: number[]): SendBack {
   const skipped = missing.some(index => steps[index - 1]!.reported)
-    ? ' A verify step that you call skipped, or give a warning without a grade, has no verdict: check it now, or report the run as failed.'
+    ? ' A verify step that you call skipped, or give a warning without a grade, has no verdict, and neither has the run: check it now.'
     : '';
   return {
     reason: 'incomplete_step_results',
@@ -58,12 +58,12 @@ function failClosed(report: Report, missing: readonly number[], known: Coverage)
     untouched.length > 0
       ? ` ${untouched.length} of ${run.steps.length} plan steps were never executed and carry no verdict (step ${formatStepIndexRanges(untouched)}) — that part of the plan was NOT tested.`
       : '';
-  const headline = `Failed closed: no verdict was returned for step(s) ${missing.join(', ')} even after a retry.${coverage}`;
+  const headline = `No verdict was returned for step(s) ${missing.join(', ')} even after a retry.${coverage}`;
   for (const index of missing) {
     const because = report.step(index)!.reported
       ? 'This step was left without a grade, so nobody knows whether it holds.'
       : 'No run-complete verdict was returned for this step.';
-    report.rule(index, { by: 'demandEveryStep', atMost: 'warning', because, headline, failsRun: true });
+    report.rule(index, { by: 'demandEveryStep', atMost: 'warning', because, headline, isOpen: true });
   }
   for (const index of untouched.filter(each => !missing.includes(each))) {
     report.rule(index, { by: 'demandEveryStep', atMost: 'skipped', because: UNEXECUTED_STEP_NOTE });

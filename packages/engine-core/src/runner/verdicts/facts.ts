@@ -21,8 +21,8 @@ export const capUnseen: Stage = ({ run, status, steps }) => {
     if (step.facts.isSkipped || !['passed', 'warning'].includes(statusOf(step))) continue;
     const because = whyUnseen(step.facts) ?? (run.isConcluding ? whyStopped(run, step.facts) : undefined);
     if (!because) continue;
-    const headline = `Failed: nobody looked at the app for step ${step.facts.index}.`;
-    const more = status === 'passed' ? ({ headline, failsRun: true } as const) : {};
+    const headline = `Nobody looked at the app for step ${step.facts.index}.`;
+    const more = status === 'passed' ? ({ headline, isOpen: true } as const) : {};
     step.rulings.push({ by: 'capUnseen', atMost: 'warning', because, ...more });
   }
 };
@@ -44,10 +44,12 @@ export const capUndone: Stage = report => {
   const undone = report.steps.filter(step => claimsToBeDone(report, step) && isUndone(run, step.facts));
   if (undone.length > 0 && status === 'passed' && report.maySendBack('step_not_done'))
     return askToDo(run, undone);
-  for (const { rulings } of undone) {
+  for (const { facts, rulings } of undone) {
     const because = 'No action of this run carried out this step.';
+    const headline = `No action of this run carried out step ${facts.index}.`;
     // A run that has failed may never have come so far.
-    rulings.push({ by: 'capUndone', atMost: status === 'passed' ? 'failed' : 'warning', because });
+    const more = status === 'passed' ? ({ headline, isOpen: true } as const) : {};
+    rulings.push({ by: 'capUndone', atMost: 'warning', because, ...more });
   }
   return undefined;
 };
@@ -80,6 +82,26 @@ function askToDo({ session }: PlanRun, steps: readonly StepReport[]): SendBack {
     returnTo: steps[0]!.facts,
   };
 }
+
+/** A broken app fails by what somebody has seen. Where nobody has even tried a step, what should have come of it says nothing. */
+export const leaveUndoneOpen: Stage = report => {
+  const { status, steps } = report;
+  const [first, ...others] = steps.filter(({ rulings }) => rulings.some(({ isOpen }) => isOpen));
+  if (!first || status === 'failed') return;
+  const open = [first, ...others];
+  const untried = open.find(({ rulings }) => rulings.some(({ by }) => by === 'capUndone'));
+  const end = untried?.facts.actions === 0 ? untried.facts.index : steps.length;
+  if (steps.slice(0, end).some(step => statusOf(step) === 'failed')) return;
+  const reasons = open.flatMap(({ rulings }) =>
+    rulings.flatMap(({ isOpen, headline, because }) => (isOpen ? (headline ?? because) : [])),
+  );
+  report.untested = {
+    step: first.facts,
+    obstacle: `The run has no verdict, because its agent did not do all that the plan wants. ${[...new Set(reasons)].join(' ')}`,
+    question:
+      'That speaks neither for nor against the app: run the plan again. If it ends so again, look whether the app still has what these steps need.',
+  };
+};
 
 // ---- The agent has changed the page itself
 

@@ -69,7 +69,7 @@ function reasonToDoubt(
   return mayBeThere ? 'the screen goes on further down, where you have not looked' : undefined;
 }
 
-function askAboutFailures(run: PlanRun, slips: readonly Slip[]): SendBack {
+export function askAboutFailures(run: PlanRun, slips: readonly Slip[]): SendBack {
   const places = slips.map(
     ({ step, grade: { result }, reason }) =>
       `step ${step.facts.index}, criterion ${result.criterionIndex} ("${result.check}"): ${reason}`,
@@ -81,7 +81,7 @@ function askAboutFailures(run: PlanRun, slips: readonly Slip[]): SendBack {
       offendingStepIndexes: [...new Set(slips.map(({ step }) => step.facts.index))],
       // Not everybody who was too early looks again.
       ...(late && { pageSnapshot: late.outline }),
-      instruction: `Your run_complete fails criteria that the app may meet — ${places.join('; ')}. Look at it again (call signal_step for the step first) and resubmit run_complete. If the criterion fails all the same, say so again, and what stands there in its place.`,
+      instruction: `Your run_complete fails criteria that the app may meet — ${places.join('; ')}. Look at it again (call signal_step for the step first) and resubmit run_complete. If the criterion fails all the same, or was met only after a reload or a further action that no step asks for, say so again, and what stood there in its place.`,
     },
     returnTo: slips[0]!.step.facts,
   };

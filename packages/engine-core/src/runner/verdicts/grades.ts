@@ -3,7 +3,7 @@ import { isStrict, type PlanCriterion } from '@zorvanta/shared-types';
 import { killSwitchEnabled, zeroGradeVerifyBounceEnabled } from '../../ground/featureFlags.ts';
 import { crossStepPinSubstantiated, pinOf } from '../../plans/pinnedValues.ts';
 import { contentTokens, criteriaOf } from '../../plans/planCriteria.ts';
-import { type Grade, type Report, refuse, type SendBack, type Stage, type StepReport } from './report.ts';
+import type { Grade, Report, SendBack, Stage, StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 
 const checksOf = ({ facts }: StepReport): readonly PlanCriterion[] =>
@@ -133,39 +133,26 @@ function sourceOf(
 const isSettledBefore = ({ run }: Report, { source, step }: Gap): boolean =>
   source !== undefined && run.steps.slice(source, step.facts.index - 1).every(({ isVerify }) => isVerify);
 
+/** What the agent has passed as a whole the judge of passes compares check by check, whether it has spoken of them or not. */
 function fill(report: Report, gap: Gap): void {
   const { step, number: criterionIndex, criterion, source } = gap;
   const { check } = criterion;
-  const grade = (passed: boolean, note: string): Grade => ({
+  const pin = pinOf(criterion, report.run.tokenValues);
+  const isSettled = isSettledBefore(report, gap);
+  const isForgotten = source === undefined;
+  const note = isForgotten
+    ? 'The agent has passed this step without a word on this check.'
+    : `Pinned expectation "${pin}" was ${isSettled ? "graded and substantiated in an earlier step of this run; attributed here to keep this step's verdict correct" : 'substantiated by an earlier-step grade; not re-verified at this step'}.`;
+  step.grades.push({
     criterion,
     reference: '',
-    said: { passed, note: undefined, observed: undefined },
-    result: { check, strict: isStrict(criterion), passed, note, criterionIndex },
+    said: { passed: true, note: undefined, observed: undefined },
+    result: { check, strict: isStrict(criterion), passed: true, note, criterionIndex },
+    isForgotten,
   });
-  const pin = pinOf(criterion, report.run.tokenValues);
-  if (source === undefined) {
-    const missing = grade(false, '');
-    refuse(missing, 'ungraded', reasonOf(report, step, pin));
-    step.grades.push(missing);
-  } else if (isSettledBefore(report, gap)) {
-    const note = `Pinned expectation "${pin}" was graded and substantiated in an earlier step of this run; attributed here to keep this step's verdict correct.`;
-    step.grades.push(grade(true, note));
-  } else {
-    const note = `Pinned expectation "${pin}" was substantiated by an earlier-step grade; not re-verified at this step.`;
-    step.grades.push(grade(true, note));
-    const because = `Verdict withheld (cross-step substantiation): pinned expectation "${pin}" substantiated by an earlier-step grade; not re-verified at this step.`;
-    step.rulings.push({ by: 'refuseUngradedChecks', atMost: 'warning', because });
-  }
-}
-
-function reasonOf({ run }: Report, { grades }: StepReport, pin: string | undefined): string {
-  if (grades.every(({ refusal }) => refusal?.by === 'ungraded')) {
-    const asked = run.sentBack.has('ungraded_verify_criteria') ? ' even after being asked to resubmit' : '';
-    return `This step's checks were never evaluated: the step was reported passed but none of its verification criteria were graded${asked}, so the assertion cannot be confirmed.`;
-  }
-  return pin
-    ? `Pinned expectation "${pin}" was never graded — treated as unconfirmed.`
-    : 'This check was never graded, so nobody knows whether it holds.';
+  if (isForgotten || isSettled) return;
+  const because = `Verdict withheld (cross-step substantiation): pinned expectation "${pin}" substantiated by an earlier-step grade; not re-verified at this step.`;
+  step.rulings.push({ by: 'refuseUngradedChecks', atMost: 'warning', because });
 }
 
 function askForGrades(steps: readonly StepReport[], gaps: readonly Gap[]): SendBack {

@@ -1,7 +1,8 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import type { EnvState } from '../../contracts/browserService.ts';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
-import { type Answer, callTool, newRunner } from '../runner.fixture.ts';
+import { type Answer, callTool, FakeApp, LAMP_SHOP, newRunner } from '../runner.fixture.ts';
 
 const STEPS: PlanStep[] = [
   { type: 'action', text: 'Open the messages' },
@@ -91,4 +92,45 @@ test.each([
   const run = await runner.run();
   expect(run.status).toBe('error');
   expect(run.summary).toMatch(/^Step 1 has no verdict.* no account "ADMIN" any more/);
+});
+
+const NOT_STORED =
+  '"shopper" was not stored for keys.test, to which "Password" belongs, so it was not typed.';
+const HELD_FORM =
+  'The form was about to hand a stored secret to keys.test, for which it was not stored, so the browser held it back.';
+
+test.each<[string, Partial<EnvState>[], string]>([
+  ['was refused', [{ metadata: { error: NOT_STORED } }], 'error'],
+  ['was held back when the form was sent', [{}, { metadata: { note: `Clicked.\n${HELD_FORM}` } }], 'error'],
+  ['was refused, and then typed', [{ metadata: { error: NOT_STORED } }, {}], 'passed'],
+])('a run that passes although its password %s', async (_, outcomes, expected) => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  const app = new FakeApp(LAMP_SHOP).browser(async () => {});
+  const left = [...outcomes];
+  const invoke: typeof app.invoke = async request => ({
+    ...(await app.invoke(request)),
+    ...(request.action === 'type_project_credential_at' && left.shift()),
+  });
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Sign in as shopper' },
+    { type: 'verify', text: 'Look at the lamps', criteria: [{ check: 'Lamps are listed' }] },
+  ];
+  const runner = newRunner({ steps, deps: { computerUseService: { ...app, invoke } } });
+  runner.store.credentials.set('shopper', { secret: 'slow-mornings-7' });
+  const signIn = callTool('type_project_credential_at', {
+    ...{ label: 'Password', credentialName: 'shopper', intent: 'Sign in' },
+  });
+  const criteriaResults = [{ stepIndex: 2, criterionIndex: 1, check: '', passed: true }];
+  const stepResults = [{ stepIndex: 1 }, { stepIndex: 2, criteriaResults }].map(each => ({
+    ...each,
+    status: 'passed',
+  }));
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    ...outcomes.map(() => signIn),
+    callTool('signal_step', { stepIndex: 2 }),
+    callTool('screenshot', { intent: 'Look at the lamps' }),
+    callTool('run_complete', { status: 'passed', summary: 'Done.', reflection: '', stepResults }),
+  ]);
+  expect((await runner.run()).status).toBe(expected);
 });

@@ -1,5 +1,5 @@
-// A phone types no stored secret into a page that may be anybody's, and nobody types that of an account which was deleted. That
-// says nothing of the app, so what lies behind that sign-in gets no verdict, whatever the agent makes of it.
+// We type no stored secret into a page that may be anybody's, let no form take one there, and have none of an account that was
+// deleted. That says nothing of the app, so what lies behind that sign-in gets no verdict, whatever the agent makes of it.
 import {
   CREDENTIALS_SECTION_PATH,
   referencedNameKeysLongestFirst,
@@ -13,17 +13,23 @@ import { ownNotes, type PlanRun } from '../planRun.ts';
 import { readReport, readStatus } from './readReport.ts';
 import { statusOf } from './rulings.ts';
 
-/** In the host's words. */
-const HELD = /^(?:\w*Error: )*((?:The phone shows|A link has led to) .*?), so it was not typed/s;
-const WITH_ADDRESS =
-  "If the app signs in there, say so with that address in the chat or in the project's memory.";
-const WITHOUT_ADDRESS =
-  'If the app signs in there, do so once by hand, and switch "Reinstall app before each test run" off in the project settings.';
+/** In the words of phones and browsers. */
+const HELD =
+  /^(?:\w*Error: )*((?:The phone shows|A link has led to|A script of yours|"[^\n]*" (?:was not stored for|belongs to)) .*?), so (?:it was not|the secret was not|nothing was) typed/s;
+const HELD_FORM = /^(The form was about to hand a stored secret to .*?), so the browser held it back/m;
+
+/** What its user can do about it. */
+function adviceFor(reason: string): string {
+  if (reason.startsWith('A script')) return 'Run the plan again.';
+  return /^(?:A link|The phone shows the app )/.test(reason)
+    ? 'If the app signs in there, do so once by hand, and switch "Reinstall app before each test run" off in the project settings.'
+    : "If the app signs in there, say so with that address in the chat or in the project's memory.";
+}
 
 const MISSING = /^(?:\w*Error: )*Credential not found: /;
 
-/** Until a secret is typed after all. `isOther`: that of an account which the step does not name. */
-const heldIn = ownNotes<{ step?: number; reason?: string; missing?: string; isOther?: boolean }>(() => ({}));
+/** Until a secret is typed after all. `hasOther`: one that the agent knows from elsewhere, such as from the plan itself. */
+const heldIn = ownNotes<{ step?: number; reason?: string; missing?: string; hasOther?: boolean }>(() => ({}));
 
 export function noteHeldSecret(
   run: PlanRun,
@@ -31,19 +37,21 @@ export function noteHeldSecret(
   _context: ToolCallContext,
   { response }: ToolCallResult,
 ): void {
-  if (kindOf(name) !== 'secret') return;
   const held = heldIn(run);
-  const error = textOf(response.error);
+  const { error, note, inputType = 'password' } = response;
+  const kind = kindOf(name);
   const account = textOf(args.credentialName);
-  const [, reason] = HELD.exec(error) ?? [];
+  const [, reason] = (kind === 'secret' && HELD.exec(textOf(error))) || HELD_FORM.exec(textOf(note)) || [];
+  const missing = kind === 'secret' && MISSING.test(textOf(error)) && isNamed(run, account);
   const step = held.step ?? run.currentStep?.index;
-  if (reason) Object.assign(held, { step, reason });
-  else if (MISSING.test(error) && isNamed(run, account)) Object.assign(held, { step, missing: account });
+  if (reason) Object.assign(held, { step, reason, hasOther: false });
+  else if (missing) Object.assign(held, { step, missing: account, hasOther: false });
   else if (error) return;
-  else if (held.missing && !isNamed(run, account)) held.isOther = true;
-  else if (!held.missing || held.step === run.currentStep?.index) {
-    Object.assign(held, { step: undefined, reason: undefined, missing: undefined, isOther: undefined });
-  }
+  // Phones do not tell what a field is for.
+  else if (kind === 'write') held.hasOther ||= inputType === 'password';
+  else if (kind !== 'secret' || (held.missing && !isNamed(run, account))) return;
+  else if (!held.missing || held.step === run.currentStep?.index)
+    Object.assign(held, { step: undefined, reason: undefined, missing: undefined });
 }
 
 /** Agents guess names as well. */
@@ -57,8 +65,8 @@ function isNamed({ currentStep, accounts }: PlanRun, account: string): boolean {
 
 /** What has failed before is a failure all the same. */
 export function demandTypedSecret(run: PlanRun, call: ToolCall, context: ToolCallContext): void {
-  const { step, reason, missing, isOther } = heldIn(run);
-  if (!step || (readStatus(call.args.status) === 'passed' && !isOther)) return;
+  const { step, reason = '', missing, hasOther } = heldIn(run);
+  if (!step || (hasOther && readStatus(call.args.status) === 'passed')) return;
   const { steps } = readReport(run, call, context);
   if (steps.some(each => each.facts.index < step && statusOf(each) === 'failed')) return;
   if (missing) {
@@ -66,8 +74,8 @@ export function demandTypedSecret(run: PlanRun, call: ToolCall, context: ToolCal
       `Step ${step} has no verdict, since this project has no account "${missing}" any more. Add it in ${CREDENTIALS_SECTION_PATH}, or name another one in the plan.`,
     );
   }
-  const advice = /^The phone shows (?!the app )/.test(reason ?? '') ? WITH_ADDRESS : WITHOUT_ADDRESS;
+  const told = reason.replace('of yours', 'of the agent');
   throw new UntestableError(
-    `Step ${step} has no verdict, since the password was not typed. ${reason}. ${advice}`,
+    `Step ${step} has no verdict, since the password was held back. ${told}. ${adviceFor(reason)}`,
   );
 }

@@ -12,14 +12,14 @@ export interface Ruling {
   because: string;
   /** What the run's summary says of it, in place of the reason. Several steps may share one. */
   headline?: string;
-  /** Nobody knows whether the step holds, and a run that passes has to know. */
-  failsRun?: true;
+  /** Nobody has done or seen what the step wants, which says nothing of the app. */
+  isOpen?: true;
 }
 
 /** Why a pass does not count. */
 export interface Refusal {
-  /** "ungraded": the model never graded the check. Other stages name themselves. */
-  by: 'ungraded' | (string & {});
+  /** The stage that refused, for diagnostics. */
+  by: string;
   /** A sentence for people. */
   because: string;
 }
@@ -37,9 +37,11 @@ export interface Grade {
   /** As it is stored. Stages correct it in place, by `refuse`. */
   readonly result: CriterionResult;
   refusal?: Refusal;
+  /** The agent has passed the step and said nothing of this check. */
+  isForgotten?: boolean;
 }
 
-/** By the agent. What nobody has graded was not failed, and what a rule has refused the agent has passed. */
+/** By the agent. What a rule has refused the agent has passed. */
 export const isFailed = ({ criterion, said, refusal }: Grade): boolean =>
   criterion !== undefined && !said.passed && !refusal;
 
@@ -94,8 +96,8 @@ export class Report {
   readonly headlines: string[] = [];
   /** A failed check has ended the run, and an issue tells of it. */
   isBlockedByIssue = false;
-  /** An earlier run has left nothing to test these steps with, so that there is no verdict. */
-  usedUp: { steps: readonly [StepFacts, ...StepFacts[]]; because: string } | undefined;
+  /** What the run was to find out could not be tested, so that it has no verdict. In sentences for people. */
+  untested: { step: StepFacts; obstacle: string; question: string } | undefined;
 
   constructor(content: Pick<Report, 'run' | 'context' | 'status' | 'summary' | 'reflection' | 'steps'>) {
     this.run = content.run;

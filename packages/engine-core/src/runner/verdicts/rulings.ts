@@ -19,11 +19,8 @@ export function statusOf({ facts, reported = 'skipped', grades, rulings }: StepR
 }
 
 /** Failed when any step is, and never better than what the model said. */
-export function runStatusOf({ status, steps }: Report): 'passed' | 'failed' {
-  const fails = (step: StepReport) =>
-    statusOf(step) === 'failed' || step.rulings.some(({ failsRun }) => failsRun);
-  return status === 'failed' || steps.some(fails) ? 'failed' : 'passed';
-}
+export const runStatusOf = ({ status, steps }: Report): 'passed' | 'failed' =>
+  status === 'failed' || steps.some(step => statusOf(step) === 'failed') ? 'failed' : 'passed';
 
 /** As they are stored, with the reasons in their notes. Steps of which nobody said anything have no result. */
 export const stepResultsOf = (report: Report): TestPlanV2StepResult[] =>
@@ -63,19 +60,11 @@ function reasonsOf(step: StepReport): string[] {
 // ---- In a sentence
 
 /** The model's own words come last: it may praise a run that has failed. */
-export function summaryOf({ headlines, summary, steps, run }: Report): string {
-  const ungraded = steps.filter(isUngraded);
-  const asked = run.sentBack.has('ungraded_verify_criteria') ? ' even after being asked to resubmit' : '';
-  const unchecked = `Failed: verify step(s) ${numbersOf(ungraded)} were reported passed but none of their verification criteria were graded${asked} — the checks were never evaluated, so the assertion cannot be confirmed.`;
-  const failures = steps.flatMap(step => (ungraded.includes(step) ? unchecked : headlinesOf(step)));
+export function summaryOf({ headlines, summary, steps }: Report): string {
+  const failures = steps.flatMap(headlinesOf);
   const sentences = [...headlines, ...new Set(failures)];
   return sentences.length > 0 ? inSentences(sentences) + AGENT_SUMMARY + summary : summary;
 }
-
-const isUngraded = (step: StepReport): boolean =>
-  isRefused(step) &&
-  step.rulings.length === 0 &&
-  step.grades.every(({ refusal }) => refusal?.by === 'ungraded');
 
 const isRefused = (step: StepReport): boolean => step.reported !== 'failed' && statusOf(step) === 'failed';
 

@@ -64,29 +64,38 @@ test.each([
   expect(run).toMatchObject({ status: 'passed', terminationReason: 'completed', summary: 'All is well.' });
 });
 
-test.each<[string, PlanStep, object[], string[]]>([
-  ['a step whose check it has failed', verify(LAMP), [grade(1, 'Gone', { passed: false })], []],
-  [
-    'one check of two',
-    verify(LAMP, { check: 'A total is shown' }),
-    [grade(1, 'There')],
-    ['ungraded_verify_criteria'],
-  ],
-  ['no check at all', verify(LAMP), [], ['ungraded_verify_criteria']],
-  [
-    'checks that it made up',
-    verify(LAMP),
-    [grade(3, 'Fine')],
-    ['unauthored_criterion_grades', 'ungraded_verify_criteria'],
-  ],
-])('who passes %s fails the step', async (_, step, grades, sentBack) => {
-  const { run, rows, answers } = await insist({ steps: [step], pages: cart('€540.00') }, [row(1, ...grades)]);
-  expect(answers).toEqual([...sentBack, 'ok']);
-  expect(rows).toMatchObject([{ status: 'failed' }]);
-  expect(rows[0]!.note).toBeTruthy();
-  expect(run.status).toBe('failed');
+test('who passes a step whose check it has failed fails the step', async () => {
+  const gone = row(1, grade(1, 'Gone', { passed: false }));
+  const { run, rows } = await insist({ steps: [verify(LAMP)] }, [gone]);
+  expect([run.status, rows[0]!.status]).toEqual(['failed', 'failed']);
   expect(run.summary).toMatch(/^Failed: .* Model summary: All is well\.$/);
 });
+
+const SILENT = { question: () => say('I cannot answer now.') };
+const UNGRADED = 'ungraded_verify_criteria';
+const CONTRADICTED = { check: 1, line: 'listitem: "Brass lamp"', verdict: 'contradicted' };
+
+test.each<[string, PlanStep, object[], string[]]>([
+  ['one of two', verify({ check: 'A lamp is listed' }, LAMP), [grade(2, 'There')], [UNGRADED]],
+  ['all', verify(LAMP), [], [UNGRADED]],
+  [
+    'all but those that it made up',
+    verify(LAMP),
+    [grade(3, 'Fine')],
+    ['unauthored_criterion_grades', UNGRADED],
+  ],
+])(
+  'who passes a step and keeps silent about its checks leaves them to the judge: %s',
+  async (_, step, grades, sentBack) => {
+    const steps = [step];
+    const sound = await insist({ steps }, [row(1, ...grades)]);
+    expect([...sound.answers, ...sound.statuses]).toEqual([...sentBack, 'ok', 'passed']);
+    const broken = await insist({ steps, ...judging([CONTRADICTED]) }, [row(1, ...grades)]);
+    expect(broken.run.status).toBe('failed');
+    const unjudged = await insist({ steps, ...SILENT }, [row(1, ...grades)]);
+    expect(unjudged.run.status).toBe('blocked');
+  },
+);
 
 test.each([
   ['a value that no page showed', '€435.00'],
@@ -97,8 +106,6 @@ test.each([
   const { statuses, answers } = await insist({ steps: [step], pages: cart('€540.00') }, report);
   expect([...answers, ...statuses]).toEqual(['pages_say_otherwise', 'ok', 'warning']);
 });
-
-const SILENT = { question: () => say('I cannot answer now.') };
 
 test.each([
   ['The heading says "Checkout"', 'It does', 'no page of this step shows "Checkout"'],
@@ -120,19 +127,16 @@ test.each([
   expect(rows[0]!.note).toMatch(/: [^()]*\.$/);
 });
 
-test.each<[string, Row[], StepStatus[]]>([
-  ['is left out', [row(1, grade(1, 'Listed'))], ['passed', 'warning']],
-  [
-    'is called skipped',
-    [row(1, grade(1, 'Listed')), { stepIndex: 2, status: 'skipped' }],
-    ['passed', 'warning'],
-  ],
-])('a run whose check %s does not pass', async (_, stepResults, expected) => {
-  const { run, statuses, answers } = await insist({ steps: [verify(LAMP), verify(LAMP)] }, stepResults);
-  expect(answers).toEqual(['incomplete_step_results', 'ok']);
-  expect(statuses).toEqual(expected);
-  expect(run.status).toBe('failed');
-  expect(run.summary).toMatch(/^Failed closed: no verdict was returned for step\(s\) 2 /);
+const OPEN = 'awaiting_user_guidance';
+
+test.each<[string, Row[]]>([
+  ['is left out', [row(1, grade(1, 'Listed'))]],
+  ['is called skipped', [row(1, grade(1, 'Listed')), { stepIndex: 2, status: 'skipped' }]],
+])('a run whose check %s neither passes nor fails', async (_, stepResults) => {
+  const { run, answers } = await insist({ steps: [verify(LAMP), verify(LAMP)] }, stepResults);
+  expect(answers).toEqual(['incomplete_step_results', OPEN]);
+  expect(run.status).toBe('blocked');
+  expect(run.summary).toMatch(/No verdict was returned for step\(s\) 2 .* run the plan again\./);
 });
 
 test('steps that the run never came to are told apart from those that the report left out', async () => {
@@ -145,8 +149,9 @@ test('steps that the run never came to are told apart from those that the report
   const during = (run: PlanRun) => {
     for (const step of run.steps.slice(2)) Object.assign(step, { startedAt: undefined, actions: 0 });
   };
-  const { run, statuses } = await insist({ steps }, [row(1, grade(1, 'Listed'))], { during });
-  expect([run.status, ...statuses]).toEqual(['failed', 'passed', 'warning', 'skipped', 'warning']);
+  const lost = { ...row(1, grade(1, 'Gone', { passed: false })), status: 'failed' as const };
+  const { run, statuses } = await insist({ steps }, [lost], { during });
+  expect([run.status, ...statuses]).toEqual(['failed', 'failed', 'warning', 'skipped', 'warning']);
   expect(run.summary).toContain('2 of 4 plan steps were never executed and carry no verdict (step 3, 4)');
 });
 
@@ -187,7 +192,7 @@ test('entries that are counted from 0 are asked about', async () => {
   ];
   const late = row(1, grade(1, 'It has', { check: 'Lamp price dropped' }));
   const { answers } = await insist({ steps }, [{ ...row(0), status: 'passed' }, late]);
-  expect(answers).toEqual(['unauthored_criterion_grades', 'incomplete_step_results', 'ok']);
+  expect(answers).toEqual(['unauthored_criterion_grades', 'incomplete_step_results', OPEN]);
 });
 
 test('people read a check as the plan says it, whatever the model calls it', async () => {
@@ -287,23 +292,26 @@ test('a run does not end when the user writes while a judge thinks', async () =>
   expect([run.status, answers[0]]).toEqual(['running', 'user_has_written']);
 });
 
-test.each<[string, string, string | undefined, string[], StepStatus]>([
-  ['has not been touched', 'Click "Pay"', undefined, ['step_not_done'], 'failed'],
-  ['quotes nothing, and has not been touched', 'Put the lamp aside', undefined, ['step_not_done'], 'failed'],
-  ['wants nothing to be done', 'Wait for the total', undefined, [], 'passed'],
+test.each<[string, string, string | undefined, string[], string]>([
+  ['has not been touched', 'Click "Pay"', undefined, ['step_not_done', OPEN], 'blocked'],
+  [
+    'quotes nothing, and has not been touched',
+    'Put the lamp aside',
+    undefined,
+    ['step_not_done', OPEN],
+    'blocked',
+  ],
+  ['wants nothing to be done', 'Wait for the total', undefined, ['ok'], 'passed'],
   // Whether it was the right thing, the judge of passes tells.
-  ['was done', 'Remove the lamp', '×', [], 'passed'],
-])('an action step that %s: %s, clicked: %s', async (_, text, control, sentBack, expected) => {
+  ['was done', 'Remove the lamp', '×', ['ok'], 'passed'],
+])('an action step that %s: %s, clicked: %s', async (_, text, control, answers, expected) => {
   const during = (run: PlanRun) => {
     const click = { name: 'click_at', args: { label: control } };
     if (control) recordClick(run, click, {} as ToolCallContext, { response: { status: 'ok' } });
   };
   const steps: PlanStep[] = [{ type: 'action', text }, verify(LAMP)];
-  const { run, statuses, answers } = await insist({ steps }, [row(1), row(2, grade(1, 'Listed'))], {
-    during,
-  });
-  expect(answers).toEqual([...sentBack, 'ok']);
-  expect([run.status, ...statuses]).toEqual([expected, expected, 'passed']);
+  const { run, answers: told } = await insist({ steps }, [row(1), row(2, grade(1, 'Listed'))], { during });
+  expect([run.status, ...told]).toEqual([expected, ...answers]);
 });
 
 test('a list that still shows its old choice while the page loads was used all the same', async () => {
@@ -325,12 +333,12 @@ test('a step may have been done under the marker of the next one', async () => {
   };
   const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
   const rows = [row(1), row(2, grade(1, 'Listed')), row(3, grade(1, 'Listed')), row(4)];
-  const { statuses } = await insist({ steps: [pay, verify(LAMP), verify(LAMP), pay] }, rows, { during });
-  expect(statuses).toEqual(['passed', 'passed', 'passed', 'failed']);
+  const { run } = await insist({ steps: [pay, verify(LAMP), verify(LAMP), pay] }, rows, { during });
+  expect(run.summary).toMatch(/No action of this run carried out step 4\. That speaks/);
 });
 
 test.each([
-  ['passed', ['step_not_done', 'ok'], 'failed'],
+  ['passed', ['step_not_done', OPEN], 'blocked'],
   ['skipped', ['ok'], 'passed'],
 ] as const)(
   'a sign-in that nobody carried out and the report calls %s',
@@ -374,9 +382,8 @@ test('who does a step at last has to check again what depends on it', async () =
 
 test('it is not enough to leave a step that nobody did out of the report', async () => {
   const steps: PlanStep[] = [{ type: 'action', text: 'Click "Pay"' }, verify(LAMP)];
-  const { run, statuses, answers } = await insist({ steps }, [row(2, grade(1, 'Listed'))]);
-  expect(answers).toEqual(['step_not_done', 'ok']);
-  expect([run.status, ...statuses]).toEqual(['failed', 'failed', 'passed']);
+  const { run, answers } = await insist({ steps }, [row(2, grade(1, 'Listed'))]);
+  expect([run.status, ...answers]).toEqual(['blocked', 'step_not_done', OPEN]);
 });
 
 test('a run does not pass with a warning for a step that nobody looked at', async () => {
@@ -389,9 +396,9 @@ test('a run does not pass with a warning for a step that nobody looked at', asyn
     { stepIndex: 2, status: 'skipped' },
     { ...row(3, grade(1, 'Listed')), status: 'warning' },
   ];
-  const { run, statuses } = await insist({ steps }, rows, { during });
-  expect([run.status, ...statuses]).toEqual(['failed', 'passed', 'skipped', 'warning']);
-  expect(run.summary).toMatch(/^Failed: nobody looked at the app for step 3\./);
+  const { run } = await insist({ steps }, rows, { during });
+  expect(run.status).toBe('blocked');
+  expect(run.summary).toContain('Nobody looked at the app for step 3.');
 });
 
 test('in a failed run, a step that nobody looked at is not confirmed', async () => {

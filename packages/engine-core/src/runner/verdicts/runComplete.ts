@@ -10,10 +10,10 @@ import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
-import { bookBlock } from '../steps/reports.ts';
-import { withUntoldSteps } from '../unjudgedSteps.ts';
+import { bookBlock, noteFailures } from '../steps/reports.ts';
+import { unjudgedSteps, withUntoldSteps } from '../unjudgedSteps.ts';
 import { readReport, readStatus } from './readReport.ts';
-import { asSentence, type Report, type SendBack, type Stage } from './report.ts';
+import type { Report, SendBack, Stage } from './report.ts';
 import { runStatusOf, statusOf, stepResultsOf, summaryOf } from './rulings.ts';
 import { ADDITIONS, STAGES } from './stages.ts';
 
@@ -35,8 +35,11 @@ export async function handleRunComplete(
     // Judges give up when the run is stopped, and what they leave behind is no verdict.
     run.signal.throwIfAborted();
     if (sendBack && !run.sentBack.has(sendBack.reason)) return returnReport(report, sendBack);
-    if (report.usedUp) {
-      await bookUsedUp(run, report.usedUp);
+    if (report.untested) {
+      const { step, ...told } = report.untested;
+      const block = { stepIndex: step.index, attempted: step.step.text, ...told };
+      // Nobody was stopped at the step that came last.
+      await bookBlock(run, block, { stepResults: unjudgedSteps(run) });
       return endTurnWith({ status: 'awaiting_user_guidance' });
     }
   }
@@ -73,8 +76,16 @@ function leaveUnconfirmed({ steps }: Report): void {
   }
 }
 
-function returnReport({ run, status }: Report, { reason, response, returnTo }: SendBack): ToolCallResult {
+/** What has failed by these says nothing of the app, and their instructions name a question as the right end. */
+const MAY_END_OPEN: ReadonlySet<SendBack['reason']> = new Set(['used_up', 'step_not_done']);
+
+function returnReport(
+  { run, status, steps }: Report,
+  { reason, response, returnTo }: SendBack,
+): ToolCallResult {
   run.sentBack.add(reason);
+  const failed = steps.flatMap(({ reported, facts }) => (reported === 'failed' ? facts.index : []));
+  noteFailures(run, MAY_END_OPEN.has(reason) ? [] : failed);
   if (returnTo) beginStep(run, returnTo);
   const { instruction, pageSnapshot, ...details } = response;
   run.runtime.log('warn', 'RunnerRuntime', `run_complete:${reason}_rejected`, { status, ...details });
@@ -105,20 +116,6 @@ async function bookVerdict(report: Report): Promise<void> {
 /** A broken app may have shown them wrong, and the repaired one would be blamed for the difference. */
 function forgetValues({ steps }: Report): void {
   for (const { result } of steps.flatMap(({ grades }) => grades)) delete result.groundingObservation;
-}
-
-async function bookUsedUp(run: PlanRun, { steps, because }: NonNullable<Report['usedUp']>): Promise<void> {
-  const [{ index, step }] = steps;
-  // Who takes that for a fault of the app has mostly filed it as well.
-  const isExcused = ({ stepIndex }: PlanRun['reportedIssues'][number]) =>
-    steps.some(each => each.index === stepIndex);
-  run.reportedIssues.splice(0, Infinity, ...run.reportedIssues.filter(issue => !isExcused(issue)));
-  await bookBlock(run, {
-    stepIndex: index,
-    attempted: step.text,
-    obstacle: `Step ${index} could not be tested, because an earlier run, or the time since, has used up what it needs. ${asSentence(because)}`,
-    question: 'Change the plan so that every run has a fresh one, or bring it back in the app.',
-  });
 }
 
 function terminationReasonOf({ run, isBlockedByIssue }: Report): RunTerminationReason {

@@ -7,7 +7,14 @@ import {
   leaveOutSkippedSignIn,
   tellUnreadMail,
 } from './coverage.ts';
-import { capCrashed, capOwnChanges, capReportedIssues, capUndone, capUnseen } from './facts.ts';
+import {
+  capCrashed,
+  capOwnChanges,
+  capReportedIssues,
+  capUndone,
+  capUnseen,
+  leaveUndoneOpen,
+} from './facts.ts';
 import { demandAnotherTry, questionFailures } from './failures.ts';
 import { refuseInventedChecks, refuseUngradedChecks } from './grades.ts';
 import { readBlind, regradeForgotten } from './judges/blindReads.ts';
@@ -46,6 +53,7 @@ export const STAGES: readonly Stage[] = [
   compareScreens,
   verifyPredicates,
   reviewPasses,
+  leaveUndoneOpen,
   // What is left to tell.
   capCrashed,
   capReportedIssues,

@@ -31,12 +31,12 @@ export const regradeForgotten: Stage = async report => {
   if (!criterionRegrader || !killSwitchEnabled('NEVER_GRADED_RETRY')) return;
   const forgotten = pinnedGrades(
     report,
-    ({ refusal, criterion }) => refusal?.by === 'ungraded' && isStrict(criterion!),
+    ({ isForgotten, criterion }) => isForgotten === true && isStrict(criterion!),
   );
   await Promise.all(forgotten.map(grade => regrade(report.run, criterionRegrader, grade)));
 };
 
-/** The new grade goes the way of all others, and only a pass that names the value takes the place of the failure. */
+/** The new grade goes the way of all others, and only a pass that names the value takes the place of the missing one. */
 async function regrade(run: PlanRun, regrader: CriterionRegrader, { step, grade, pin }: PinnedGrade) {
   const look = step.facts.looks.findLast(({ picture }) => picture);
   if (!look) return;
@@ -51,7 +51,7 @@ async function regrade(run: PlanRun, regrader: CriterionRegrader, { step, grade,
   if (!citesPin(grade.criterion, said, run.tokenValues)) return;
   const result = { ...grade.result, ...said };
   step.grades = step.grades.map(each =>
-    each === grade ? { ...grade, said, result, refusal: undefined } : each,
+    each === grade ? { ...grade, said, result, isForgotten: false } : each,
   );
 }
 

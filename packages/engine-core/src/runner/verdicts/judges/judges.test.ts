@@ -104,11 +104,24 @@ test.each<[string, keyof typeof JUDGES, PlanStep, string, object, StepStatus]>([
   expect(statuses).toEqual([expected]);
 });
 
+test('a count that has grown since earlier runs fails nothing by itself, also where the check names the old one', async () => {
+  const step = verify({ check: 'There are 2 comments now', grounding: learned('2') });
+  const deps = { driftJudge: says('critical') };
+  const { rows } = await insist({ steps: [step], pages: page('Comments (3)'), deps }, [
+    row(1, grade(1, 'One more than before', { observed: '3' })),
+  ]);
+  expect(rows[0]).toMatchObject({
+    status: 'warning',
+    note: expect.stringContaining('"2", and this one "3"'),
+  });
+});
+
 test('all differences are put to the judge at once, and a report that comes again asks nothing twice', async () => {
   const driftJudge = vi.fn(says('cosmetic'));
   const steps = [PRODUCT(learned('Lamp, brass')), PRODUCT(learned('Lamp of brass')), verify(LAMP)];
   const rows = [1, 2].map(index => row(index, grade(1, '', { observed: 'Brass lamp' })));
-  const { answers, run } = await insist({ steps, pages: page('Open'), deps: { driftJudge } }, rows);
+  const options = { steps, pages: page('Open'), deps: { driftJudge } };
+  const { answers, run } = await insist(options, rows, { status: 'failed' });
   expect(answers).toEqual(['incomplete_step_results', 'ok']);
   expect(driftJudge).toHaveBeenCalledOnce();
   const [first] = run.stepResults![0]!.criteriaResults!;
@@ -259,17 +272,17 @@ test('a second reader of a painted page sees how it was before', async () => {
 });
 
 test.each([
-  ['1', '€435.00', true, 'passed'],
-  ['1', 'The right one', true, 'failed'],
-  ['1', '€435.00', false, 'failed'],
-  ['0', '€435.00', true, 'failed'],
+  ['1', '€435.00', true, '€435.00'],
+  ['1', 'The right one', true, undefined],
+  ['1', '€435.00', false, undefined],
+  ['0', '€435.00', true, undefined],
 ])('a check that was left out, flag %s, is graded by "%s" (%s)', async (flag, observed, passed, expected) => {
   vi.stubEnv('ZORVANTA_NEVER_GRADED_RETRY', flag);
   const criterionRegrader = vi.fn(async () => ({ kind: 'graded' as const, passed, observed, note: '' }));
-  const { statuses } = await insist({ steps: [verify(LAMP, TOTAL)], deps: { criterionRegrader } }, [
+  const { rows } = await insist({ steps: [verify(LAMP, TOTAL)], deps: { criterionRegrader } }, [
     row(1, grade(1, 'It lists "Brass lamp"')),
   ]);
-  expect(statuses).toEqual([expected]);
+  expect(rows[0]!.criteriaResults![1]!.observed).toBe(expected);
   expect(criterionRegrader).toHaveBeenCalledTimes(Number(flag));
 });
 

@@ -10,7 +10,7 @@ import { quickHash } from '../../../reading/quickHash.ts';
 import { pageOf } from '../../evidence/outlines.ts';
 import { isOnPages } from '../../evidence/shownTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
-import { type Grade, refuse, type Stage, type StepReport } from '../report.ts';
+import type { Grade, Stage, StepReport } from '../report.ts';
 import { askOnce } from './askOnce.ts';
 
 export const judgeLearnedValues: Stage = async report => {
@@ -112,16 +112,12 @@ function settle(run: PlanRun, drift: Drift, verdict: DriftVerdict | undefined): 
   const { result } = grade;
   result.driftVerdict = verdict.relation;
   result.healed = verdict.relation === 'cosmetic';
-  if (!result.healed && citationSubstantiates(result.check, expected)) {
-    const because = `Observed value differs from the expected "${expected}" (observed "${observed}") — ${verdict.reason}`;
-    refuse(grade, 'judgeLearnedValues', because);
-    return;
-  }
   if (result.healed) {
     const because = `Healed: observed value ruled the same meaning as the confirmed "${expected}".`;
     result.note = [because, result.note].filter(Boolean).join(' ');
   } else {
-    // "A price is shown": nobody has asked for the one of last week.
+    // "A price is shown": nobody has asked for the one of last week. Nor has the app failed where data of earlier runs counts in.
+    // Whether the check holds, the judge of passes tells, who sees the pages.
     const because = `"${result.check}": earlier runs have shown "${expected}", and this one "${observed}".`;
     step.rulings.push({ by: 'judgeLearnedValues', atMost: 'warning', because });
   }

@@ -1,11 +1,12 @@
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import type { Said } from '../../../../../../tests/stand/model/passJudge.ts';
+import { type AskedCheck, comparePages, type Said } from '../../../../../../tests/stand/model/passJudge.ts';
 import { observed } from '../../../actions/observed.fixture.ts';
 import type { ToolCallContext } from '../../../contracts/loop.ts';
 import type { ISupervisorService } from '../../../contracts/services.ts';
 import { pause } from '../../../ground/abort.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
+import { textOf } from '../../../runtime/runtime.fixture.ts';
 import { recordLook } from '../../evidence/observations.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { callTool, newPlan, newRunner, type RunnerOptions, say } from '../../runner.fixture.ts';
@@ -21,6 +22,7 @@ import {
   LAMP,
   look,
   lookedAt,
+  type Row,
   row,
   TOTAL,
   verify,
@@ -83,6 +85,35 @@ test('who insists on a pass that the pages contradict fails', async () => {
   // Only what is in doubt is asked again, now with the agent's answer.
   expect(questions[1]).toContain('I am sure');
   expect(questions[1]).not.toContain('can be paid');
+});
+
+test.each<[string, string, string, string, string]>([
+  ['it passes all', 'passed', 'nothing', 'ok', 'blocked'],
+  ['it passes all, and what came before is broken', 'passed', 'The lamp is listed', '', 'failed'],
+  ['it passes all, and nothing has come of it', 'passed', 'The lamp is paid', '', 'blocked'],
+  // The control may do nothing, and the judge has chosen the wrong word.
+  ['it passes all, and nothing has come of what it did', 'passed', 'The lamp is paid', 'ok', 'failed'],
+  ['it passes all, and the control was disabled', 'passed', 'The lamp is paid', 'error', 'failed'],
+  ['it fails what should have come of it', 'failed', 'The lamp is paid', 'ok', 'failed'],
+])('an action was not carried out: %s', async (_, status, wrong, clicked, expected) => {
+  const paid = verify({ check: 'The lamp is paid' });
+  const steps: PlanStep[] = [verify(LAMP), { type: 'action', text: 'Pay the lamp' }, paid];
+  const tell = ({ text }: AskedCheck) => {
+    if (text.includes('Pay the lamp')) return { reason: 'Nobody has paid', verdict: 'not-tried' };
+    return text.includes(wrong) ? { line: 'button "Pay"', verdict: 'contradicted' } : undefined;
+  };
+  const question = ({ prompt }: ModelCallOptions) =>
+    callTool('return_answer', comparePages(textOf(prompt), tell));
+  const during = (run: PlanRun) => {
+    const click = { name: 'click_at', args: { label: 'Pay' } };
+    if (!clicked) return;
+    run.steps[1]!.actions += 1;
+    recordClick(run, click, {} as ToolCallContext, { response: { status: clicked } });
+  };
+  const last = { ...row(3, grade(1, '', { passed: status === 'passed' })), status } as Row;
+  const report = [row(1, grade(1, 'Listed')), row(2), last];
+  const { run } = await insist({ steps, question }, report, { status, during });
+  expect(run.status).toBe(expected);
 });
 
 const LISTED = { check: 1, line: 'listitem: "Brass lamp"', verdict: 'holds' };
@@ -187,6 +218,13 @@ test('a judge is not told that all of a run holds of which a check has failed', 
   await insist({ steps, question }, [failed, row(2, grade(1))], { status: 'failed', during });
   expect(questions[0]).toContain('failed already; ');
   expect(questions[0]).toContain('all of it holds, apart from what has failed');
+});
+
+test('a failed check that the judge finds met is questioned once, and who insists is believed', async () => {
+  const failed = { ...row(1, grade(1, 'There is none', { passed: false })), status: 'failed' as const };
+  const options = { steps: [verify(LAMP)], ...judging([LISTED]) };
+  const { run, answers } = await insist(options, [failed], { status: 'failed' });
+  expect([run.status, ...answers]).toEqual(['failed', 'failure_in_doubt', 'ok']);
 });
 
 test('a judge hears which page was only seen when the agent came back after later steps', async () => {

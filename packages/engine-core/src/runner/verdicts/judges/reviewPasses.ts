@@ -13,16 +13,23 @@ import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
 import { type Claim, claimsOf, failuresOf, isCheck } from '../claims.ts';
-import { asSentence, type Report, refuse, type SendBack, type Stage } from '../report.ts';
+import { askAboutFailures } from '../failures.ts';
+import { asSentence, type Report, refuse, type SendBack, type Stage, type StepReport } from '../report.ts';
 import { numbersOf, runStatusOf, statusOf } from '../rulings.ts';
 import { askOnce } from './askOnce.ts';
 import { buildReview } from './passQuestion.ts';
 
 /**
  * What becomes of a claim: it holds, or there is a problem, or an earlier run has left nothing to test it with, or nobody can
- * tell. `doubt` is what another look may clear up. Each in a clause for people.
+ * tell. `doubt` is what another look may clear up, and `met` what speaks for a check that the agent has failed. Each in a clause
+ * for people.
  */
-type Finding = { problem: string } | { usedUp: string } | { unknown: string; doubt?: string } | undefined;
+type Finding =
+  | { problem: string; isUndone?: boolean }
+  | { usedUp: string }
+  | { unknown: string; doubt?: string }
+  | { met: string }
+  | undefined;
 
 /** By claim and what was seen for it: who looks again may find something else. */
 const notes = ownNotes(() => ({
@@ -50,7 +57,7 @@ export const reviewPasses: Stage = async report => {
     asked.part.map(claim => ({ claim, finding: findingOf(run, claim, asked) })),
   );
   const refuted = findings.flatMap(({ claim, finding }) =>
-    finding && 'problem' in finding ? { claim, problem: finding.problem } : [],
+    finding && 'problem' in finding ? { claim, ...finding } : [],
   );
   const unseen = findings.flatMap(({ claim, finding }) =>
     finding && 'doubt' in finding && finding.doubt ? { claim, problem: finding.doubt } : [],
@@ -59,6 +66,10 @@ export const reviewPasses: Stage = async report => {
     finding && 'usedUp' in finding ? { claim, problem: finding.usedUp } : [],
   );
   if (usedUp.length > 0 && report.maySendBack('used_up')) return askForFreshOnes(usedUp);
+  const met = findings.flatMap(({ claim: { step, grade }, finding }) =>
+    finding && 'met' in finding ? { step, grade: grade!, reason: finding.met } : [],
+  );
+  if (met.length > 0 && report.maySendBack('failure_in_doubt')) return askAboutFailures(run, met);
   const doubtful = [...refuted, ...unseen];
   const told = answers.at(-1)?.answer?.trouble;
   if (told) notes(run).trouble = { told, epoch: run.epoch };
@@ -72,15 +83,14 @@ export const reviewPasses: Stage = async report => {
     for (const { claim } of questioned) returned.add(nameOf(claim));
     return askToLookAgain(questioned, run);
   }
-  for (const { claim, problem } of refuted) rule(claim, problem);
+  for (const each of refuted) rule(each);
   const excused = new Set(usedUp.map(({ claim }) => claim.step));
   const isBroken =
-    findings.some(({ claim, finding }) => claim.isFailed && !finding) ||
+    findings.some(({ claim, finding }) => claim.isFailed && !(finding && 'usedUp' in finding)) ||
     refuted.length > 0 ||
     report.steps.some(step => statusOf(step) === 'failed' && !excused.has(step));
   if (usedUp[0] && !isBroken) {
-    const [first, ...others] = usedUp.map(({ claim }) => claim.step.facts);
-    report.usedUp = { steps: [first!, ...others], because: usedUp[0].problem };
+    report.untested = tellUsedUp(run, usedUp[0], excused);
     return undefined;
   }
   const open = findings.flatMap(({ claim, finding }) =>
@@ -177,8 +187,10 @@ function findingOf(run: PlanRun, claim: Claim, { said: judgements, answer }: Ask
   const said = judgements.get(claim);
   if (said?.verdict === 'used-up' && run.hasRunBefore)
     return { usedUp: said.reason.trim().replace(/\.$/, '') };
-  if (isFailed) return undefined;
+  if (isFailed)
+    return grade && said?.verdict === 'holds' && said.fact ? { met: tellProblem(said) } : undefined;
   if (said?.verdict === 'contradicted') return { problem: tellProblem(said) };
+  if (said?.verdict === 'not-tried') return { problem: tellProblem(said), isUndone: true };
   if (said && said.verdict !== 'holds') {
     const unknown = tellUnknown(said);
     // Without pictures, only what the records have left open can be cleared up.
@@ -203,8 +215,9 @@ const isOnPhone = ({ session }: PlanRun): boolean => surfaceOf(session).isMobile
 const hasPage = (run: PlanRun, { looks }: StepFacts): boolean =>
   looks.some(({ outline, picture }) => outline || (picture && canSee(run)));
 
-function tellProblem({ fact, reason }: Judgement): string {
-  const found = fact.trim() ? `${seenIn(fact)} ${quoteLine(fact)}` : 'no page bears it out';
+function tellProblem({ verdict, fact, reason }: Judgement): string {
+  const missing = verdict === 'not-tried' ? 'nobody has done it' : 'no page bears it out';
+  const found = fact.trim() ? `${seenIn(fact)} ${quoteLine(fact)}` : missing;
   return [found, reason]
     .map(text => text.trim().replace(/[.:]$/, ''))
     .filter(Boolean)
@@ -232,6 +245,8 @@ function quoteLine(line: string): string {
 interface Refuted {
   claim: Claim;
   problem: string;
+  /** The judge says that the agent has not tried it. */
+  isUndone?: boolean;
 }
 
 /** Too late to look what was there before. */
@@ -257,15 +272,39 @@ function askToLookAgain(refuted: readonly Refuted[], run: PlanRun): SendBack {
     reason: 'pages_say_otherwise',
     response: {
       offendingStepIndexes: [...new Set(refuted.map(({ claim }) => claim.step.facts.index))],
-      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now. Where the app was already as it is to make it, such as a switch, change that and ${anew} before. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.${run.hasRunBefore ? ADD_ANOTHER : ''}${isPhone ? ` ${TAKES_A_HAND}` : ''}`,
+      instruction: `Your run_complete passes what the records of the browser do not bear out — ${places.join('; ')}. Call signal_step for the step first. An action that was not carried out as the plan says has to be carried out now, and has failed if the app has nothing that does it. Where the app was already as it is to make it, such as a switch, change that and ${anew} before. For a check, look at the app again where it shows that state, and ${anew} first if something should have been saved. Then resubmit run_complete with what really stands there, letter by letter and in quotes. If the app shows something else than the plan expects, that step or criterion has failed.${run.hasRunBefore ? ADD_ANOTHER : ''}${isPhone ? ` ${TAKES_A_HAND}` : ''}`,
     },
     returnTo: refuted[0]!.claim.step.facts,
   };
 }
 
-function rule({ step, grade }: Claim, problem: string): void {
+/** Who takes what is used up for a fault of the app has mostly filed it as well. */
+function tellUsedUp(
+  run: PlanRun,
+  { claim, problem }: Refuted,
+  excused: ReadonlySet<StepReport>,
+): Report['untested'] {
+  const steps = [...excused].map(({ facts }) => facts.index);
+  run.reportedIssues.splice(
+    0,
+    Infinity,
+    ...run.reportedIssues.filter(({ stepIndex = 0 }) => !steps.includes(stepIndex)),
+  );
+  const { facts } = claim.step;
+  return {
+    step: facts,
+    obstacle: `Step ${facts.index} could not be tested, because an earlier run, or the time since, has used up what it needs. ${asSentence(problem)}`,
+    question: 'Change the plan so that every run has a fresh one, or bring it back in the app.',
+  };
+}
+
+function rule({ claim: { step, grade }, problem, isUndone }: Refuted): void {
   const because = asSentence(problem);
-  if (grade) refuse(grade, 'reviewPasses', because);
+  const { index } = step.facts;
+  if (isUndone && step.reported !== 'skipped') {
+    const headline = `Step ${index} was not carried out as the plan says: ${problem}.`;
+    step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because, headline, isOpen: true });
+  } else if (grade) refuse(grade, 'reviewPasses', because);
   // Everybody can see that it was left out, but not that it was needed.
   else
     step.rulings.push({
@@ -289,7 +328,9 @@ function leaveOpen(claims: readonly Claim[], reason: string, doubted: ReadonlyMa
       return doubts.length > 0 ? `${check} (${doubts.join('; ')})` : check;
     });
     const because = `Passed by the agent alone and ${UNCOMPARED}, because ${reason}: ${texts.join('; ')}.`;
-    step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because, headline });
+    // Then not even the agent's word speaks for the check.
+    const isOpen = own.some(({ grade }) => grade?.isForgotten && grade.result.strict) || undefined;
+    step.rulings.push({ by: 'reviewPasses', atMost: 'warning', because, headline, isOpen });
     // No later run shall expect what nobody has compared.
     for (const { grade } of own) delete grade?.result.groundingObservation;
   }
