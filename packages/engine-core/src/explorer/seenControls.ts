@@ -41,6 +41,7 @@ const PLACES: ReadonlySet<string> = new Set(
   ),
 );
 const RECORDS: ReadonlySet<string> = new Set('row listitem article treeitem option'.split(' '));
+const ROWS: ReadonlySet<string> = new Set(['row']);
 const LISTS: ReadonlySet<string> = new Set(['listbox', 'combobox']);
 const LONGEST_NAME = 60;
 
@@ -55,7 +56,7 @@ export function controlsOn(outline: string): SeenControl[] {
     names.set(list, [...(names.get(list) ?? []), line.name]);
   }
   return controls
-    .filter(({ line }) => isTelling(line) && (!listOf(line) || !isData(line.name, names.get(listOf(line))!)))
+    .filter(({ line }) => isTelling(line) && !isData(line, names.get(listOf(line))!))
     .map(({ line: { name, marks, parent }, role }) => {
       const shortcut = SHORTCUT.exec(name)?.[1];
       return {
@@ -126,9 +127,15 @@ function around(line: Line, roles: ReadonlySet<string>): Line | undefined {
 /** A choice among more is one of data, such as months or customers. */
 const MOST_KINDS = 8;
 
-/** What each record has belongs to the app, and so do a few entries that each have a name of their own. */
-const isData = (name: string, inList: readonly string[]): boolean =>
-  new Set(inList).size > MOST_KINDS && inList.indexOf(name) === inList.lastIndexOf(name);
+/**
+ * What each record has belongs to the app, and so do a few entries that each have a name of their own. But a text in a table
+ * that opens its row is that row's name.
+ */
+function isData(line: Line, inList: readonly string[]): boolean {
+  if (!listOf(line) || inList.indexOf(line.name) !== inList.lastIndexOf(line.name)) return false;
+  const isTextInRow = PLAIN.has(line.role) && around(line, ROWS) !== undefined;
+  return isTextInRow || new Set(inList).size > MOST_KINDS;
+}
 
 // ---- Names
 

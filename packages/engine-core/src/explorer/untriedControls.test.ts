@@ -35,6 +35,13 @@ ${['Mon', 'Tue', 'Wed']
   - radio "Weekly"
 - table "Payees":
 ${payees.map((name, index) => `  - row "${name}":\n    - button "${name}"\n    - button "Edit" [ref=p${index}]`).join('\n')}
+- table "Guests":
+  - row "Ada":
+    - generic [cursor=pointer]: Ada
+    - generic [cursor=pointer]: Invite
+  - row "Bo":
+    - generic [cursor=pointer]: Bo Lee
+    - generic [cursor=pointer]: Invite
 - table "Rules":
   - row "Shell is petrol":
     - button "Edit" [ref=r1]
@@ -73,12 +80,24 @@ test('what stands unused on a screen of the work is told by its place, and neith
     'on the page itself: "Kind", "Filter"',
     'in "File": "Export as…"',
     'in "Rules": "Edit"',
+    'in "Guests": "Invite"',
   ]);
   expect(toldAgain).toEqual([]);
 });
 
 test('after hundreds of steps, what was used first still counts', async () => {
-  const used = ['Kind', 'List', 'Month', 'Filter (2)', 'Weekly', 'Export as…', 'Print', 'Italic', 'Redo'];
+  const used = [
+    'Kind',
+    'List',
+    'Month',
+    'Filter (2)',
+    'Weekly',
+    'Export as…',
+    'Print',
+    'Italic',
+    'Redo',
+    'Invite',
+  ];
   const first = [
     ...used.map(label => ({ args: { label } })),
     { args: { ref: 'r1' } },

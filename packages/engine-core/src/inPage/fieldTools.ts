@@ -6,7 +6,7 @@ import { type DateKeys, enterDatePart, planDate, writtenDate } from './fields/da
 import { contentOf, focusedElement } from './fields/fieldState.ts';
 import { areaForFiles, takesFiles } from './fields/fileDrop.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
-import { approachField, focus, focusedField, selectPart } from './fields/focusing.ts';
+import { approachField, focus, focusedField, isOneOfLines, selectPart } from './fields/focusing.ts';
 import { endKeyGuard, guardKeys, holdsFocus, reportKeys, textLeft, writtenField } from './fields/keyGuard.ts';
 import { lastKey } from './fields/lastKey.ts';
 import { holdsSecret, keepSecret, sendFormHere } from './fields/secretField.ts';
@@ -18,6 +18,7 @@ export const fieldTools = {
   focusField: focus,
   focusedField,
   selectPart,
+  isOneOfLines,
   guardKeys,
   holdsFocus,
   reportKeys,

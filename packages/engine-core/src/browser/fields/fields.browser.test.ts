@@ -224,6 +224,12 @@ const TYPED: Typing[] = [
     read: 'document.querySelector("[contenteditable]").innerText.trim()',
   },
   {
+    what: 'a task of an editor, and leaves its box',
+    html: '<div contenteditable><table><tr><td aria-label="Field"><input type="checkbox">old</td></tr></table></div>',
+    text: 'fresh',
+    read: 'document.querySelector("td:has(input)")?.innerText',
+  },
+  {
     what: 'a field that a click puts in place of a text',
     html: `<span role="textbox" aria-label="Field" onclick="setTimeout(() => { this.outerHTML = '<input>'; document.querySelector('input').focus(); }, 50)">Rename</span>`,
     text: 'new name',
@@ -644,6 +650,44 @@ describe('a drawn surface', () => {
     const typed = await act('type_text_at', { x: 300, y: 300, text: 'Note' });
     expect(typed.metadata?.error).toContain('went nowhere');
   });
+});
+
+test('a cell with mentions takes a text behind it, and in place of both', async () => {
+  const ref = await show(
+    '<div contenteditable><table><tr><td aria-label="Field"><b contenteditable="false">@Ada</b> and <b contenteditable="false">@Bo</b></td></tr></table></div>',
+  );
+  const text = () => page.innerText('td');
+  await act('type_text_at', { ref, text: '!', clearBeforeTyping: false });
+  expect(await text()).toBe('@Ada and @Bo!');
+  await act('type_text_at', { ref, text: 'All agree' });
+  expect(await text()).toBe('All agree');
+});
+
+test('a code editor takes a text for one of its lines, for its end, or in place of all', async () => {
+  await show(`<section onclick="line = event.target.closest('div'); area.focus()">
+    <textarea id="area" aria-label="Field" style="opacity:0"></textarea><div>let a</div><div>let b</div><div>let c</div></section><script>
+    const lines = () => [...document.querySelectorAll('section div')];
+    let line = lines()[0], chosen = [];
+    area.onkeydown = ({ key, ctrlKey, shiftKey }) => {
+      if (key === 'ArrowRight' && chosen.length > 0) line = lines().at(-1);
+      if (ctrlKey && key === 'End') line.textContent += '5F'; // As terminals do, which look the same.
+      if (ctrlKey || key.length > 1) chosen = ctrlKey && key === 'A' ? lines() : shiftKey && key === 'Home' ? [line] : [];
+    };
+    area.oninput = ({ data }) => {
+      if (chosen.length > 0) [line] = chosen;
+      for (const each of chosen) each === line ? each.textContent = '' : each.remove();
+      chosen = [];
+      line.textContent += data;
+    };
+  </script>`);
+  const write = async (target: string, text: string, clearBeforeTyping = true) => {
+    const ref = refOf(await act('snapshot'), target);
+    await act('type_text_at', { ref, text, clearBeforeTyping });
+    return page.evaluate(() => [...document.querySelectorAll('section div')].map(each => each.textContent));
+  };
+  expect(await write('let b', 'two')).toEqual(['let a', 'two', 'let c']);
+  expect(await write('"Field"', ' end', false)).toEqual(['let a', 'two', 'let c end']);
+  expect(await write('"Field"', 'new')).toEqual(['new']);
 });
 
 test('a page that blocks its thread while one types gets an answer in time, and no rest of the text later', async () => {

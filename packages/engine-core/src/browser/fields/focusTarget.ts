@@ -71,7 +71,9 @@ async function bringFocus(session: BrowserSession, target: Target): Promise<Focu
       refused: `The click left the focus in "${inOneLine(field.name)}", which is another field. Nothing was typed.`,
     };
   if (obstacle) session.note(`The field got the focus without a click.${obstacle}`);
-  return { field, isPart, isOpenCell };
+  const isDrawn = !aimed && field?.takes === 'keys' && field.selectsOwnText && !field.servesCanvas;
+  const isLine = isDrawn && (await askElement(element, 'isOneOfLines'));
+  return { field, isPart: isPart || isLine, isOpenCell };
 }
 
 /** As people do where a click has only selected the cell. */

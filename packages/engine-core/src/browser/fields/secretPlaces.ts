@@ -2,7 +2,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isLogin } from '../../accounts/projectCredentials.ts';
-import { STAND_IN } from '../../accounts/wordRow.ts';
+import { STAND_IN } from '../../accounts/typedAccounts.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';

@@ -10,13 +10,16 @@ import { explainStraying, type KeyGuard } from './keyGuard.ts';
 import type { Typist } from './typist.ts';
 import type { FieldWrite, Written } from './write.ts';
 
+/** A terminal would write Control and End into the command, and keeps to its line with these. */
+const TO_END = ['ControlOrMeta+A', 'ArrowRight', 'End'];
+
 /** Types into what does not show its own text, so that only a picture tells whether it arrived. */
 export async function typeUnseen(
   page: Page,
   typist: Typist,
   field: FocusedField | undefined,
   guard: KeyGuard | undefined,
-  { text, clear, pressEnter, isSecret }: FieldWrite,
+  { text, clear, isPart, pressEnter, isSecret }: FieldWrite,
 ): Promise<Written> {
   const report = () => (guard ? guard.report() : focusedNow(page));
   if (!clear && field && !field.selectsOwnText && !field.servesCanvas) {
@@ -30,9 +33,12 @@ export async function typeUnseen(
     }
   }
   const before = canvasTypeGroundingEnabled() ? await pictureOf(page) : undefined;
-  if (clear && field?.selectsOwnText) {
-    await typist.press('ControlOrMeta+A');
-    if (text === '') await typist.press('Delete');
+  if (field?.selectsOwnText) {
+    // The click on a line has brought the caret there.
+    if (isPart) await typist.press('End');
+    else if (!clear && !field.servesCanvas) for (const key of TO_END) await typist.press(key);
+    if (clear) await typist.press(isPart ? 'Shift+Home' : 'ControlOrMeta+A');
+    if (clear && text === '') await typist.press('Delete');
   }
   // Code editors indent the lines and close the brackets of what is typed, but not of what is pasted.
   const isPasted =

@@ -234,6 +234,18 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'what stands in a part of an editor that draws the marks of its lists itself',
+    '<div contenteditable><p>Dear Ada,</p><p id="x">See you</p><li><i contenteditable="false">1.</i>Tea</li></div>',
+    'See you',
+    'x',
+  ],
+  [
+    'what it holds, and not by what the one above it holds',
+    '<section><div contenteditable id="x">Dear Ada,</div><div contenteditable>See you</div></section>',
+    'Dear Ada,',
+    'x',
+  ],
+  [
     'the cell before it',
     '<table><tr><td>From</td><td><input></td></tr><tr><td>To</td><td><input id="x"></td></tr></table>',
     'To',

@@ -9,7 +9,7 @@ import {
   placeOfWords,
   textOf,
 } from '../elements/names.ts';
-import { contentOf, isSecret } from '../fields/fieldState.ts';
+import { contentOf, isHiddenEditor, isSecret } from '../fields/fieldState.ts';
 
 /** Reasons to take a control for the one that is meant. The first that any control satisfies decides. */
 export const FIT = {
@@ -121,7 +121,8 @@ export function fitOfField(element: Element, wanted: Wanted): number | undefined
   const caption = isPart ? '' : captionBeside(element);
   const captions = [caption, caption.replace(/\s*[%€$£¥]$/, '')].map(loosen);
   if (caption && captions.includes(wanted.loose)) return FIT.beside;
-  if (caption && contains(caption, wanted)) return FIT.besidePartly;
+  // Beside the hidden text area of a code editor stands what it holds.
+  if (caption && contains(caption, wanted) && !isHiddenEditor(element)) return FIT.besidePartly;
   return showsContent(element, wanted) ? FIT.content : undefined;
 }
 

@@ -3,7 +3,9 @@ import { isInteractiveClickTarget } from '../../evidence/loopBlockAttribution.ts
 import { isCaption } from './names.ts';
 import { closest } from './tree.ts';
 
+/** Boxes and switches that a page draws itself often hold an input that only sends their value. */
 export const isControl = (element: Element): boolean =>
+  !element.matches('input[type=hidden]') &&
   isInteractiveClickTarget({ tag: element.localName, role: element.getAttribute('role') ?? '' });
 
 /** The control that reacts to a click on this element, or null. A caption stands for its field. */

@@ -2,7 +2,7 @@
 import { childrenOf, closest, parentOf } from './tree.ts';
 
 const SILENT =
-  'script, style, template, noscript, select, textarea, [contenteditable=""], [contenteditable=true]';
+  'script, style, template, noscript, select, textarea, [contenteditable]:not([contenteditable=false])';
 const CAPTIONED_INPUTS = 'input[type=submit], input[type=button], input[type=reset]';
 
 export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim();
@@ -188,9 +188,9 @@ export function captionBeside(field: Element): string {
   let caption = '';
   let unit = '';
   let start = field;
-  // Dialogs keep a field of each kind, and show the one that they need.
+  // Dialogs keep a field of each kind, and show the one that they need. Texts in an editor have boxes and widgets of their own.
   const isOther = (each: Element): boolean =>
-    each !== field &&
+    !field.contains(each) &&
     each.checkVisibility({ visibilityProperty: true }) &&
     !closest(each, layer => isOpenList(layer) && !layer.contains(field));
   closest(field, around => {
@@ -241,7 +241,7 @@ const MOST_PARTS = 100;
 const ABOVE_PX = 30;
 const ALIGNED_PX = 5;
 
-/** A row of captions may stand over the row of their fields. */
+/** A row of captions may stand over the row of their fields. What has been written into the field above is none. */
 function captionAbove(field: Element, around: Element): string {
   const parts = [...around.getElementsByTagName('*')];
   const { left, top } = field.getBoundingClientRect();
@@ -250,7 +250,11 @@ function captionAbove(field: Element, around: Element): string {
     const distance = top - box.bottom;
     return distance >= -1 && distance < ABOVE_PX && Math.abs(box.left - left) < ALIGNED_PX;
   };
-  const above = parts.length > MOST_PARTS ? undefined : parts.findLast(part => isAbove(part) && textOf(part));
+  const isWritten = (part: Element) => part.closest(SILENT) !== null;
+  const above =
+    parts.length > MOST_PARTS
+      ? undefined
+      : parts.findLast(part => isAbove(part) && !isWritten(part) && textOf(part));
   return above ? textOf(above, { length: LONGEST_CAPTION }) : '';
 }
 

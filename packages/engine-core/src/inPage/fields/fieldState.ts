@@ -150,7 +150,7 @@ function waysIn(element: Element, type: string): FieldState['takes'] {
 }
 
 /** Editors that draw their text themselves catch the keys in a text area that nobody sees. */
-function isHiddenEditor(element: Element): boolean {
+export function isHiddenEditor(element: Element): boolean {
   if (element instanceof HTMLInputElement) return false;
   if (getComputedStyle(element).opacity === '0' || isBeyondEdge(element)) return true;
   const isTiny = (box: Element) => box.clientHeight < 4 || box.clientWidth < 4;

@@ -49,14 +49,37 @@ export function approachField(element: Element, isPoint: boolean, number: number
   return { hasFocus: hasFocus(), ...kind };
 }
 
-/** Selects the part of an editor that was approached, or puts the caret behind it. False when the editor has replaced it. */
+/**
+ * Selects what the approached part of an editor says, or puts the caret behind it. A picture or a box to tick beside the text
+ * stays. False when the editor has replaced the part.
+ */
 export function selectPart(isWhole: boolean): boolean {
   const part = latest?.part;
   const selection = part?.isConnected && getSelection();
   if (!selection) return false;
-  selection.selectAllChildren(part);
+  const range = new Range();
+  range.selectNodeContents(part);
+  const said = isWhole ? saidIn(part) : [];
+  if (said.length > 0) {
+    range.setStartBefore(said[0]!);
+    range.setEndAfter(said.at(-1)!);
+  }
+  const { startContainer, startOffset, endContainer, endOffset } = range;
+  selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   if (!isWhole) selection.collapseToEnd();
   return true;
+}
+
+/** Nobody can write within a mention or another widget, so it counts as a whole. */
+function saidIn(part: Element): Node[] {
+  const said: Node[] = [];
+  const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    const widget = text.parentElement?.closest('[contenteditable=false]');
+    if (text.data.trim() !== '') said.push(widget && part.contains(widget) ? widget : text);
+  }
+  return said;
 }
 
 export const focus = (element: Element): void => (element as HTMLElement).focus();
@@ -114,6 +137,17 @@ function approachTo(focused: Element, { takes }: FieldState): number | undefined
   const opensOther = !isTextField(field) || (field as HTMLInputElement).readOnly || !findSpot(field).point;
   const isOpened = !focused.matches('iframe, frame') && (takes === 'keys' || !standing.has(focused));
   return isMeant || (opensOther && isOpened) ? number : undefined;
+}
+
+const CHARS_COMPARED = 5000;
+const SAYS_MORE = /[^\d\s\u200b]/;
+
+/** Whether a code editor, whose hidden text area has the focus, draws other lines than this. Their numbers are none. */
+export function isOneOfLines(element: Element): boolean {
+  const surface = closest(element, each => reported !== null && isWithin(reported, each));
+  if (!surface || surface === element || element.role === 'textbox') return false;
+  const [line, all] = [element, surface].map(each => textOf(each, { length: CHARS_COMPARED }));
+  return SAYS_MORE.test(all!.replace(line!, ''));
 }
 
 /** No other field is as near. */
