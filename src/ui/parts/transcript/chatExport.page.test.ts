@@ -45,6 +45,11 @@ test('an exported chat has everything that was said and seen, and each picture o
   const messages = [
     message('stored', { hasScreenshot: true }),
     message('inline', { actionArgs: { intent: 'Look', actionScreenshot: jpeg } }),
+    message('typed', {
+      role: 'user',
+      text: 'Log in with hunter-2024 on https://ann:kettle-9731@shop.test',
+      passwords: [{ start: 12, length: 11, account: 'Ann' }],
+    }),
     message('run', { actionName: 'run_complete', actionArgs: { screenshots: [{ base64: png }, { at: 2 }] } }),
   ];
   await chatRepo.addMessage({ ...messages[1]!, a11ySnapshotText: 'button "Pay"' });
@@ -66,6 +71,7 @@ test('an exported chat has everything that was said and seen, and each picture o
   expect(session.conversationTrace[0].parts).toEqual([{ imagePath: 'screenshots/trace_0.png' }]);
   expect(exported[1].actionArgs).toEqual({ intent: 'Look', screenshotPath: 'screenshots/action_inline.jpg' });
   expect(exported[1].a11ySnapshotText).toBe('button "Pay"');
-  expect(exported[2].actionArgs.screenshots[1]).toEqual({ at: 2 });
+  expect(exported[2].text).toBe('Log in with ••• on https://shop.test');
+  expect(exported[3].actionArgs.screenshots[1]).toEqual({ at: 2 });
   expect(sessionFinished).toBe(new Date(1000).toISOString());
 });

@@ -1,3 +1,4 @@
+import { withoutToldPasswords } from '@zorvanta/engine-core';
 import { chatRepo, loadMessageScreenshot } from '@zorvanta/platform';
 import { bytesOf, type ChatMessage, isRecord } from '@zorvanta/shared-types';
 import type { Zippable } from 'fflate';
@@ -106,7 +107,9 @@ async function exportedMessage(
   projectId: string,
   pictures: Pictures,
 ): Promise<Record<string, unknown>> {
-  const { hasScreenshot: _, ...exported } = message;
+  const { hasScreenshot: _, text, ...others } = message;
+  // Others read the archive, to help the user.
+  const exported = { ...others, ...(text && { text: withoutToldPasswords(message, () => '•••') }) };
   const { id, actionName, actionArgs } = message;
   const stored = await loadMessageScreenshot(message, projectId);
   if (stored) return { ...exported, screenshotPath: pictures.add(`msg_${id}.png`, stored) };

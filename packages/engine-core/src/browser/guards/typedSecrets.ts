@@ -1,5 +1,4 @@
 import type { SessionConfig } from '@zorvanta/shared-types';
-import { isCommonWord } from '../../accounts/commonWords.ts';
 import { isLogin } from '../../accounts/projectCredentials.ts';
 import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
 import { type StoredSecret, withoutDistinct, withoutNames } from '../../accounts/typedAccounts.ts';
@@ -88,14 +87,20 @@ export function withoutStored<Value>(
   const { spelledOutCredentials = [] } = known;
   const hidden = withoutNames(stored, stored).flatMap(({ name, secret }) =>
     standsOut(secret) && !isLogin(known, secret) && !spelledOutCredentials.includes(name)
-      ? formsOf(secret).map(form => ({ form, standIn: describe(name, form) }))
+      ? [
+          ...formsOf(secret).map(form => ({ form, hide: withoutDistinct })),
+          ...inBase64(secret).map(form => ({ form, hide: withoutPart })),
+        ].map(each => ({ ...each, standIn: describe(name, each.form) }))
       : [],
   );
   if (hidden.length === 0) return value;
   return mapTexts(value, text =>
-    hidden.reduce((rest, { form, standIn }) => withoutDistinct(rest, form, standIn), text),
+    hidden.reduce((rest, { hide, form, standIn }) => hide(rest, form, standIn), text),
   );
 }
+
+const withoutPart = (text: string, part: string, standIn: string): string =>
+  text.replaceAll(part, () => standIn);
 
 /**
  * Agents, judges and users read this, and none of them may take it for the page's own words. Stands within quotes, in
@@ -116,7 +121,8 @@ export const describeBox = (standIn: string): string =>
   `A gray box in the picture is no fault of the app: ${standIn}`;
 
 /** "test123" and "123456" are what agents enter anywhere, and have to find again. */
-const isForTrials = (text: string): boolean => /^\p{L}*\d*$/u.test(text) && isCommonWord(text);
+const isForTrials = (text: string): boolean =>
+  /^(?:abc|admin|demo|guest|pass(?:word)?|qwerty|test|user)?\d*$/i.test(text);
 
 /** "kettle" and "Berlin" */
 const MERE_WORD = /^(?:\p{Lu}?\p{Ll}{1,11}|\p{Lu}{1,12})$/u;
@@ -127,6 +133,25 @@ const standsOut = (secret: string): boolean =>
 function formsOf(secret: string): string[] {
   const [, inForm = secret] = new URLSearchParams({ secret }).toString().split('=');
   const asJson = JSON.stringify(secret).slice(1, -1);
-  const all = [secret, asJson, inOneLine(secret), encodeURIComponent(secret), encodeURI(secret), inForm];
+  const inAddress = [encodeURIComponent(secret), encodeURI(secret), inForm];
+  const all = [secret, asJson, inOneLine(secret), ...inAddress, ...inMarkup(secret)];
   return [...new Set(all)].filter(Boolean).sort((one, other) => other.length - one.length);
+}
+
+/** Scripts read the source of pages, where fields of many apps repeat what they hold. Servers write more as entities. */
+const inMarkup = (secret: string): string[] =>
+  [/[&<>]/g, /[&<>"]/g, /[&<>"']/g].map(special =>
+    secret.replace(special, character => `&${ENTITIES[character]};`),
+  );
+const ENTITIES: Record<string, string> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": '#39' };
+
+/** One of these is a part of each Base64 text that holds the secret, whatever stands before it: "Basic ZGFuYTpzZWNyZXQ=" */
+function inBase64(secret: string): string[] {
+  const bytes = new TextEncoder().encode(secret);
+  return [0, 1, 2].map(before =>
+    btoa(String.fromCharCode(...new Uint8Array(before), ...bytes)).slice(
+      Math.ceil((before * 4) / 3),
+      Math.floor(((before + bytes.length) * 4) / 3),
+    ),
+  );
 }
