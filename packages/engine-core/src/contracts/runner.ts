@@ -27,6 +27,8 @@ export interface StartRunOptions {
   credentialRoleOverrides?: readonly CredentialRoleOverride[];
   /** What the user has written until asking for it: "run my tests, but place no orders". */
   userWords?: string;
+  /** What others have done for the same request, with which the run shares what the user allows only so often. */
+  otherAgents?: string;
   /** What earlier plans of a batch have saved, by key. */
   initialMemory?: Record<string, string>;
   /** Gets the whole memory whenever the run saves something. */

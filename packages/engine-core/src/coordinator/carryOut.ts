@@ -12,7 +12,7 @@ import type { UserRequest } from './chatState.ts';
 import { recallOtherChats } from './conversation/grounding.ts';
 import { runModelLoop } from './conversation/modelLoop.ts';
 import { emitCoordinatorMessage } from './conversation/notices.ts';
-import { addInstruction } from './conversation/openConversation.ts';
+import { addInstruction, awaitsReply } from './conversation/openConversation.ts';
 import {
   concludeTurn,
   emitFindingsIfMissing,
@@ -25,6 +25,7 @@ import { noteTask } from './findings/journal.ts';
 import { tellRetestResult } from './findings/retestResult.ts';
 import { findForeignAccounts } from './hearing/foreignAccounts.ts';
 import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
+import { asksToGoOn } from './hearing/goOn.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
 import { seenAsOfOffer } from './hearing/offeredTests.ts';
 import { isStopReply } from './hearing/stopReply.ts';
@@ -131,11 +132,20 @@ async function carryOut(message: Incoming, wish: Wish, described: DirectTask | u
 }
 
 /** It works with all its tools. The areas of a scope that it presents are tested at once. */
-async function letModelWork({ runtime, session, text }: Incoming): Promise<void> {
+async function letModelWork(message: Incoming): Promise<void> {
+  const { runtime, session, text } = message;
   await runModelLoop(runtime, session, text);
   await seeToWhatIsAsked(runtime, session);
   await executeCapturedScope(runtime, session, { hasUserScope: true });
+  await showWhatIsDone(message);
   await tellIfNobodyTested(runtime, session);
+}
+
+/** The end came between the last agent's and the card. "Continue" has nothing left to test then. */
+async function showWhatIsDone({ runtime, session, text }: Incoming): Promise<void> {
+  const children = [...runtime.turn.childStates.values()];
+  const isAllDone = children.some(hasTested) && children.every(({ isEarlier }) => isEarlier);
+  if (asksToGoOn(text) && isAllDone && !awaitsReply(runtime)) await emitFindingsIfMissing(runtime, session);
 }
 
 // ---- One thing
@@ -179,6 +189,7 @@ export async function discoverAndTest(
   const behind = await mapBehindLogin(runtime, session, open);
   runtime.turn.signal.throwIfAborted();
   await letModelScope(runtime, session, request, { ...found, discoveredAreas: [...open, ...behind] });
+  await seeToWhatIsAsked(runtime, session);
   await executeCapturedScope(runtime, session, { hasUserScope: request.request !== undefined });
 }
 
@@ -238,9 +249,11 @@ async function testBehindLogin({ runtime, turn, session }: Incoming): Promise<bo
   return true;
 }
 
-async function testRestOfScope({ runtime, session }: Incoming): Promise<void> {
+async function testRestOfScope(message: Incoming): Promise<void> {
+  const { runtime, session } = message;
   await sendToRemainingAreas(runtime, session);
   await letModelPresent(runtime, session, 'Present findings of the approved scope');
+  await showWhatIsDone(message);
 }
 
 // ---- A task that stood still until the user replied

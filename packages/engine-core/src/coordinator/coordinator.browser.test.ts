@@ -295,7 +295,8 @@ test('saved plans run side by side, and each result names its own run', async ()
     const work = carryOut(plan);
     const role: Role = {
       when: conversation =>
-        offersTool('signal_step')(conversation) && JSON.stringify(conversation).includes(plan.title),
+        offersTool('signal_step')(conversation) &&
+        JSON.stringify(conversation).includes(`TEST PLAN: ${plan.title}`),
       async answer(conversation) {
         if (conversation.earlierRequests === 0 && ++begun === plans.length) allBegin.resolve();
         await allBegin.promise;

@@ -115,15 +115,15 @@ const wordsOf = (host: string): string[] => host.slice(0, -registrableDomain(hos
 /** Says nothing of which service it is: "www", and the "pr-88" of a preview. */
 const MERE_NUMBER = /^(?:www|pr|mr|\d*)$/;
 
+/** What a domain calls one of its services in every environment: "docs", or nothing for the product itself. */
+export const serviceAt = (address: string): string =>
+  wordsOf(URL.parse(address)?.hostname ?? '')
+    .filter(word => !ENVIRONMENT_WORD.test(word) && !MERE_NUMBER.test(word))
+    .join(' ');
+
 /** The same service in another environment: for "staging.kite.com" that is "www.kite.com", but not "docs.kite.com". */
-export function isCounterpart(appUrl: string, destUrl: string): boolean {
-  const [app, dest] = [appUrl, destUrl].map(url =>
-    wordsOf(URL.parse(url)?.hostname ?? '')
-      .filter(word => !ENVIRONMENT_WORD.test(word) && !MERE_NUMBER.test(word))
-      .join(' '),
-  );
-  return app === dest && isCrossEnvironmentEscape(appUrl, destUrl);
-}
+export const isCounterpart = (appUrl: string, destUrl: string): boolean =>
+  serviceAt(appUrl) === serviceAt(destUrl) && isCrossEnvironmentEscape(appUrl, destUrl);
 
 /** Ports and protocols do not count: an app and its interface often share a machine. */
 function isSameHost(one: URL, other: URL): boolean {

@@ -1,5 +1,6 @@
 import { readAddress } from '../navigation/address.ts';
 import { refuseToOpen } from '../navigation/beyondApp.ts';
+import { acceptNamedHost } from '../navigation/boundary.ts';
 import { goThroughHistory } from '../navigation/history.ts';
 import { openPage } from '../navigation/openPage.ts';
 import { refuseOutsideScope } from '../navigation/scope.ts';
@@ -11,6 +12,7 @@ export const navigatingActions: ActionHandlers<'navigate' | 'go_back' | 'go_forw
     if (refusal !== undefined) return { metadata: { error: refusal } };
     const outsideScope = refuseOutsideScope(session, url, 'typed') ?? (await refuseToOpen(session, url));
     if (outsideScope) return { metadata: outsideScope };
+    acceptNamedHost(session, url);
     return { metadata: await openPage(session, await session.tabs.pageForNavigation(url), url) };
   },
   go_back: async ({ session }) => ({ metadata: await goThroughHistory(session, 'back') }),

@@ -70,6 +70,12 @@ const REACHED: Case[] = [
     hits: 'day',
   },
   {
+    what: 'a drawn box that sends its value by a hidden input',
+    html: `<div role="checkbox" aria-label="Agree" id="drawn" ${at('left:0;top:0;width:18px;height:18px')}><input type="hidden" name="agree" value="false"></div>`,
+    label: 'Agree',
+    hits: 'drawn',
+  },
+  {
     what: 'a shrunken box by the one that is drawn beside it',
     html: `<p><input type="checkbox" aria-label="Pick" style="position:absolute;width:1px;height:1px;margin:-1px;overflow:hidden;clip:rect(0,0,0,0)"><a id="drawn" ${at('left:0;top:0;width:18px;height:18px')}></a></p>`,
     line: 'checkbox "Pick"',

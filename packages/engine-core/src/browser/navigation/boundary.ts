@@ -68,6 +68,20 @@ export function isNamedByUser({ config }: BrowserSession, url: string): boolean 
 }
 
 /**
+ * "Create it in admin.kite.com, and look for it in the shop": what the agent opens by the very address that the user has
+ * written belongs to the test, which no redirect says. Staging and production stay apart all the same, and so does the
+ * project's own address while the user wants the test elsewhere.
+ */
+export function acceptNamedHost(session: BrowserSession, url: string): void {
+  const { host = '', origin = '' } = URL.parse(url) ?? {};
+  const { userPlaces, replacedUrl = '' } = session.config;
+  // With or without a "www".
+  const ofProject = assessNavigationBoundary({ destUrl: url, appUrls: [replacedUrl] });
+  const isNamed = userPlaces?.hosts.includes(host) === true && ofProject.kind !== 'same_environment';
+  if (isNamed && assess(session, url).kind === 'same_product_ambiguous') session.route.ownOrigins.add(origin);
+}
+
+/**
  * The app's own address has led to the page, so the page is part of the app, whatever its host: unless it is another
  * company's sign-in, which only stands before the app.
  */

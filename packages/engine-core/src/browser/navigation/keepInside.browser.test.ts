@@ -46,6 +46,21 @@ test('an agent that leaves the app is brought back, whichever way it left', asyn
   expect((await act('wait', { seconds: 1 })).url).toContain(site.url);
 });
 
+test('another host of the app belongs to the test once it is opened by the address that the user has written', async () => {
+  const at = (name: string, path = '/') => elsewhere(`${name}.kite.localhost`, path);
+  const leadingTo = (url: string) => `/redirects?to=${encodeURIComponent(url)}`;
+  const [shop, admin, docs, staging] = [at('www'), at('admin'), at('docs'), at('staging')];
+  const hosts = [admin, staging].map(url => new URL(url).host);
+  const { act } = openSession({ initialUrl: shop, userPlaces: { hosts, files: [] } });
+  await act('screenshot');
+  const opened: string[] = [];
+  for (const url of [docs, at('www', leadingTo(admin)), admin, shop, staging])
+    opened.push((await act('navigate', { url })).url);
+  expect(opened).toEqual([shop, shop, admin, shop, shop]);
+  const moved = at('www.admin');
+  expect((await act('navigate', { url: at('admin', leadingTo(moved)) })).url).toBe(moved);
+});
+
 test('pages to which the start address leads belong to the app, and so do those that the task names', async () => {
   const home = elsewhere('localhost');
   const redirected = openSession({ initialUrl: `${site.url}/redirects?to=${encodeURIComponent(home)}` });

@@ -20,11 +20,31 @@ export function withQuestion(text: string, messages: readonly ChatMessage[], pla
 const asks = ({ childAgent, actionName, text = '' }: ChatMessage): boolean =>
   !childAgent && (actionName === 'ask_user' || /[?？؟]/.test(text));
 
+/**
+ * What stands in the chat last, if it is a question: only that can a bare "cancel" answer. Once the user has written on, or an
+ * agent has gone out, it ends their work, whatever was said beside that.
+ */
+export function askedJustNow(messages: readonly ChatMessage[]): string {
+  const last = messages.findLast(message => {
+    const { role, actionName, actionArgs } = message;
+    const isQuestion = isOwnWord(message) && !actionArgs?.answersAside && asks(message);
+    return role === 'user' || actionName === 'spawn_agent' || isQuestion;
+  });
+  return last && isOwnWord(last) ? wordsOf(last) : '';
+}
+
 /** The user's own messages, the oldest first. */
 export const saidIn = (messages: readonly ChatMessage[]): (ChatMessage & Said)[] =>
   messages.flatMap((message, place) =>
     message.role === 'user' ? { ...message, ...withQuestion(message.text ?? '', messages, place) } : [],
   );
+
+/** With what it offers. A card tells its content elsewhere, and its text is only the title. */
+export function wordsOf({ text, actionName, actionArgs }: ChatMessage): string {
+  if (!text || actionName === 'present_checkpoint') return '';
+  const options = actionArgs?.options;
+  return [text, ...(Array.isArray(options) ? options : [])].join('\n');
+}
 
 export const tell = ({ text, repliesTo }: Said): string =>
   repliesTo ? `(asked: "${repliesTo}") ${text}` : text;

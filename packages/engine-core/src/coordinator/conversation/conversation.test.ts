@@ -54,7 +54,7 @@ const findings = () => card('findings', { tested_areas: [], verdict: { rationale
 test.each<[string, ChatMessage[], string[] | undefined]>([
   [
     'waits for approval',
-    [card('scope', SCOPE), messageOf({ role: 'user', text: 'What is risky?' })],
+    [card('scope', SCOPE), messageOf({ role: 'user', text: 'What is risky?', passwords: [] })],
     ['Cart', 'Login'],
   ],
   ['was changed by the user', [card('scope', SCOPE, { adjustedPlans: [plan('Login')] })], ['Login']],

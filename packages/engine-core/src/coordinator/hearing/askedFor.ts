@@ -3,7 +3,7 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import type { AskedFor } from '../../contracts/coordinator.ts';
 import { lastFindingsAt } from '../chat/cards.ts';
-import { lastWordsIn } from '../chat/said.ts';
+import { isOwnWord, lastWordsIn } from '../chat/said.ts';
 import { keepAsked } from '../chat/unfinishedWork.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
@@ -15,13 +15,13 @@ import { isStopReply } from './stopReply.ts';
 import type { Incoming } from './wish.ts';
 
 type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> &
-  Pick<AskedFor, 'savesPlan' | 'seenAs' | 'showsFirst' | 'isFixed'>;
+  Pick<AskedFor, 'savesPlan' | 'seenAs' | 'showsFirst' | 'isFixed' | 'repliesTo'>;
 
 /** What a reply, a "continue" or a "now on the phone" is about. */
 export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
 
 /** Others stopped working on it when the user wrote on. */
-export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
+function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
   const { isInterrupted, isRequestOpen } = runtime.chat;
   if (!isInterrupted) return [];
   return isRequestOpen ? askedBefore(runtime) : waiting(runtime);
@@ -29,7 +29,16 @@ export function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
 
 /** The message comes last, unless it only wants the rest to go on. */
 export function setGoal(
-  { runtime, text, isRepeated, savesPlan, showsFirst, isFixed, seenAs = seenAsOfOffer(text) }: Request,
+  {
+    runtime,
+    text,
+    isRepeated,
+    savesPlan,
+    showsFirst,
+    isFixed,
+    seenAs = seenAsOfOffer(text),
+    repliesTo: offer,
+  }: Request,
   before: readonly AskedFor[],
 ): void {
   const { turn } = runtime;
@@ -47,7 +56,7 @@ export function setGoal(
     // Or else it holds all of that, with another address.
     turn.asked = wordsOf(all).includes(text) ? all : [own];
   } else {
-    const repliesTo = before.length > 0 ? offerIn(turn) : '';
+    const repliesTo = before.length > 0 ? (offer ?? offerIn(turn)) : '';
     const isMore = before.length === 0 || !asksToGoOn(text) || repliesTo !== '';
     turn.asked = isMore ? [...before, { ...own, ...(repliesTo && { repliesTo }) }] : before;
   }
@@ -103,6 +112,32 @@ export async function askBeside(request: Request): Promise<void> {
 export function latestTask({ asked, goal }: CoordinatorTurn): string {
   const first = asked.findLastIndex(({ repliesTo }) => !repliesTo);
   return wordsOf(asked.slice(Math.max(first, 0))) || goal;
+}
+
+/** What the user wants besides a new message, unless that takes it back. */
+export const stillWanted = (runtime: LeadAgent): AskedFor[] =>
+  hasAskedBack(runtime) ? askedBefore(runtime) : askedMeanwhile(runtime);
+
+/** The lead agent has asked back in place of working, and in plain text: the reply is about the same task. */
+export const hasAskedBack = (runtime: LeadAgent): boolean =>
+  !findOpenQuestion(runtime.turn.messages) && offerIn(runtime.turn) !== '' && isStillToDo(runtime);
+
+/** The lead agent has answered what the user wants to be tested with words alone, and the user has not ended it. */
+export function isStillToDo(runtime: LeadAgent): boolean {
+  const { turn, chat } = runtime;
+  const { at = 0 } = chat.unfinished?.asked?.at(-1) ?? {};
+  // "What shall I test?" is no answer to a task that was stopped at once, nor to one that was called off since.
+  const answered = turn.messages
+    .slice(0, turn.messages.findLastIndex(isOwnWord) + 1)
+    .findLast(({ role }) => role === 'user');
+  const hasBegun = [...turn.childStates.values(), ...turn.earlierRuns].some(
+    ({ startTime, intent }) => startTime >= at && !intent?.area.isDiscovery,
+  );
+  const isOver = turn.messages.some(
+    ({ role, text = '', actionName, timestamp }) =>
+      timestamp > at && (actionName === 'present_checkpoint' || (role === 'user' && isStopReply(text))),
+  );
+  return askedInVain(runtime) !== '' && answered?.timestamp === at && !hasBegun && !isOver;
 }
 
 /** To be tested, and no card has come since. */

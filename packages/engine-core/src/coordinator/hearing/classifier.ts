@@ -4,9 +4,9 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { ends } from '../../reading/words.ts';
 import { buildRecentAnswerContext } from '../chat/latestResult.ts';
-import { isOwnWord, lastWordsIn } from '../chat/said.ts';
+import { isOwnWord, lastWordsIn, wordsOf } from '../chat/said.ts';
 import type { LeadAgent } from '../lead.ts';
-import { INTENT_CLASSIFIER_SYSTEM_PROMPT, PLACE_READER_PROMPT } from './classifierPrompt.ts';
+import { classifierPrompt, PLACE_READER_PROMPT } from './classifierPrompt.ts';
 import { askForLabel } from './label.ts';
 import {
   describePlaces,
@@ -111,8 +111,14 @@ export async function classifyTurnIntentAndScope(
   runtime: LeadAgent,
   request: ClassifierRequest,
 ): Promise<Classification> {
+  const { awaitsGoAhead, standing } = request;
   const question = {
-    system: INTENT_CLASSIFIER_SYSTEM_PROMPT,
+    system: classifierPrompt({
+      isFirst: isFirstMessage(request),
+      awaitsGoAhead,
+      hasOpenWords: openWordsIn(request).length > 0,
+      hasNotes: Boolean(standing),
+    }),
     prompt: describeRequest(request),
     timeoutMs: 30_000,
   };
@@ -165,26 +171,32 @@ interface ClassifierRequest extends PlaceRequest {
   awaitsGoAhead: boolean;
   /** What agents do while the user writes. */
   underWay?: string;
+  /** What they were stopped at for this message, or the lead agent has asked back about. */
+  stillWanted?: readonly string[];
   /** Agents have, at earlier tasks of the chat. */
   hasGoneInCircles?: boolean;
 }
+
+const isFirstMessage = ({ messages, underWay }: ClassifierRequest): boolean =>
+  messages.length === 0 && !underWay;
+
+/** With a "stop" among it, which tells that the rest is not wanted any more. The lead agent may have shown what it tests. */
+const openWordsIn = ({ messages, stillWanted = [] }: ClassifierRequest): readonly string[] =>
+  unansweredOf(messages).length > 0 ? writtenSince(messages).map(wordsOf) : stillWanted;
 
 const MOST_CHARS = 600;
 
 function describeRequest(request: ClassifierRequest): string {
   const { text, messages, targetUrl, attachments, files = [], awaitsGoAhead, underWay } = request;
-  // With a "stop" among it, which tells that the rest is not wanted any more.
-  const open = unansweredOf(messages).length > 0 ? writtenSince(messages) : [];
   const parts = {
     'Latest QA context': buildRecentAnswerContext(messages),
     // Offers and questions stand at the end.
     "Assistant's last message": lastWordsIn(messages)
-      .map(textOf)
+      .map(wordsOf)
       .filter(Boolean)
       .join('\n')
       .slice(-MOST_CHARS),
-    'What the user wrote just before, and nobody has finished': open
-      .map(textOf)
+    'What the user wrote just before, and nobody has finished': openWordsIn(request)
       .join('\n')
       .slice(-MOST_CHARS),
     'Agents are at work on this, and go on': underWay
@@ -199,7 +211,7 @@ function describeRequest(request: ClassifierRequest): string {
   };
   return [
     `Target product surface: ${targetUrl ? `present (${targetUrl})` : 'none'}`,
-    ...(messages.length === 0 && !underWay ? ['This is the first message of the chat.'] : []),
+    ...(isFirstMessage(request) ? ['This is the first message of the chat.'] : []),
     ...(awaitsGoAhead ? ['Waiting for a go-ahead: yes'] : []),
     ...Object.entries(parts).flatMap(([heading, part]) => (part ? [`${heading}:\n${part}`] : [])),
   ].join('\n\n');
@@ -227,10 +239,3 @@ export const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>
   writtenSince(messages).filter(({ text = '' }) => !isStopReply(text));
 
 const MOST_CHARS_AT_END = 2000;
-
-/** A card tells its content in the QA context; its text is only the title. */
-function textOf(message: ChatMessage): string {
-  if (!message.text || message.actionName === 'present_checkpoint') return '';
-  const options = message.actionArgs?.options;
-  return [message.text, ...(Array.isArray(options) ? options : [])].join('\n');
-}

@@ -5,11 +5,12 @@ import { messageOf } from '../../errors/errorText.ts';
 import { isAppDiscovered } from '../../memory/appMap.ts';
 import { keepIntent } from '../chat/keepIntent.ts';
 import { logLatency } from '../chat/latency.ts';
+import { askedJustNow } from '../chat/said.ts';
 import { keepForbidden, keepPlaces } from '../chat/unfinishedWork.ts';
 import type { TaskRelation } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { CoordinatorTurn } from '../turn.ts';
-import { ask, askBeside, askedBefore, askedMeanwhile, placesFor } from './askedFor.ts';
+import { ask, askBeside, askedBefore, hasAskedBack, placesFor, stillWanted } from './askedFor.ts';
 import { readAttached } from './attachedFiles.ts';
 import { acceptCertificate, refusedHost } from './certificate.ts';
 import { type Classification, CONTINUATION, classifyTurnIntentAndScope } from './classifier.ts';
@@ -108,7 +109,7 @@ export async function takeUpRequest(
 function addedTo({ runtime }: Incoming, decision: TurnPreflightDecision): readonly AskedFor[] | undefined {
   if (decision.concernsRecords) return undefined;
   if (decision.taskMode === 'continuation') return askedBefore(runtime);
-  return decision.isInstead ? [] : askedMeanwhile(runtime);
+  return decision.isInstead ? [] : stillWanted(runtime);
 }
 
 /** What the lead agent has to know of the places that the message means, where it is not just the chat's own. */
@@ -130,8 +131,9 @@ const ASK_WHERE =
   '[It is not clear at which address the user wants this tested. If the message, the chat or the project memory says it, send your agents there, with that address in `scope`. Otherwise ask the user with ask_user, and send out nobody before.]';
 
 /** Something came of an earlier message, or the user has added to one before anybody could finish with it. */
-const hasResults = ({ runtime: { chat }, turn }: Incoming): boolean =>
-  chat.isInterrupted ||
+const hasResults = ({ runtime, turn }: Incoming): boolean =>
+  runtime.chat.isInterrupted ||
+  hasAskedBack(runtime) ||
   isAddition(turn) ||
   turn.messages.some(({ actionName = '' }) => RESULTS.has(actionName));
 const RESULTS = new Set(['present_checkpoint', 'task_result', 'ask_user']);
@@ -251,7 +253,7 @@ async function resolveTurnPreflightDecision(
 
 function decideWithoutModel({ turn, text, otherAddresses = [] }: Incoming): Classification | undefined {
   // Also when no model answers.
-  if (isStopReply(text)) return { intent: 'control' };
+  if (isStopReply(text, askedJustNow(turn.messages))) return { intent: 'control' };
   // Whether an address is a place to test only the model can tell.
   if (otherAddresses.length > 0) return undefined;
   return turn.messages.length > 0 && (asksToGoOn(text) || meaningOfOffer(text)) ? CONTINUATION : undefined;
@@ -307,6 +309,7 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     files,
     awaitsGoAhead,
     hasGoneInCircles: goesInCircles(runtime),
+    stillWanted: stillWanted(runtime).map(({ text }) => text),
   });
   message.whileRead?.();
   const classification = await reading;

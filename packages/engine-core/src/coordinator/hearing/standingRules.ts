@@ -10,7 +10,8 @@ import { isSameSite } from './targetAddress.ts';
 import type { Incoming } from './wish.ts';
 
 /** For whoever reads a message anyway. */
-export const ASK_FOR_RULE = `Last of all, behind any token, add ALWAYS and the user's own words, letter by letter, if the message forbids agents something, or warns them, for whenever this product is tested: it says "never" or "always", or its reason stays true, such as a live shop or real customers. "ALWAYS never order anything, it is the live shop", "ALWAYS careful, those are real customers". None of that is what is said of this test alone ("but place no order", "only look", "as a guest"), what the message allows or tells of the product ("the total never updates"), and what a note of the user says already.`;
+export const askForRule = (hasNotes: boolean): string =>
+  `Last of all, behind any token, add ALWAYS and the user's own words, letter by letter, if the message forbids agents something, or warns them, for whenever this product is tested: it says "never" or "always", or its reason stays true, such as a live shop or real customers. "ALWAYS never order anything, it is the live shop", "ALWAYS careful, those are real customers". None of that is what is said of this test alone ("but place no order", "only look", "as a guest"), ${hasNotes ? 'what a note of the user says already, ' : ''}and what the message allows or tells of the product ("the total never updates").`;
 
 export interface StandingRule {
   /** What has to be heeded whenever this app is tested, as the user has put it. Empty where the model leaves that out. */

@@ -12,7 +12,17 @@ test('only a whole reply means stop, in any language', () => {
     'No wait, stop',
     'Stopp bitte',
   ];
-  const others = ['abbrechen', 'hör auf', 'arrête', 'basta', 'Стоп', 'хватит', '停止', 'やめて'];
+  const others = [
+    'abbrechen',
+    'hör auf',
+    'arrête',
+    'basta',
+    'Alles abbrechen',
+    'Стоп',
+    'хватит',
+    '停止',
+    'やめて',
+  ];
   expect([...stops, ...others].filter(text => !isStopReply(text))).toEqual([]);
 
   const more = [
@@ -21,8 +31,9 @@ test('only a whole reply means stop, in any language', () => {
     'wait',
     'stop the login test and test the cart',
     'Test the stop button',
+    'test cancel',
     'all',
     '',
   ];
-  expect(more.filter(isStopReply)).toEqual([]);
+  expect(more.filter(text => isStopReply(text))).toEqual([]);
 });

@@ -61,8 +61,33 @@ test.each([
 test('"stop" needs no model', async () => {
   const chat = newChat();
   await chat.send('Стоп!');
-  expect(chat.requests).toEqual([]);
+  expect([...chat.requests, ...chat.readings]).toEqual([]);
   expect(chat.store.messages).toHaveLength(1);
+});
+
+test('"stop" ends the work at once, whatever was asked before it', async () => {
+  let stopped: Promise<void> | undefined;
+  const labels = { Hi: 'CAPABILITY_QUESTION', thanks: 'CONVERSATION', 'Test the cart': 'QA_TASK_SPECIFIC' };
+  // Whoever misreads it would send the agent out once more.
+  const chat = newChat(
+    { ...labels, stop: 'QA_TASK_CONTINUATION' },
+    {
+      async atMoment(name) {
+        if (name !== 'explorer' || chat.said().length > 1) return;
+        chat.script(say('Fine. Shall I stop soon?'));
+        void chat.send('thanks');
+        await vi.waitFor(() => expect(chat.said()).toHaveLength(2));
+        stopped = chat.send('stop');
+        await new Promise(() => {});
+      },
+    },
+  );
+  chat.script(say('Hi! What shall I test? Write "stop" to stop me.'));
+  await chat.send('Hi');
+  await chat.send('Test the cart');
+  await stopped;
+  expect(chat.classified).toEqual(['Hi', 'Test the cart', 'thanks']);
+  expect(chat.said()).toHaveLength(2);
 });
 
 test.each(['SAVE10', 'yes', 'Test the cart'])(
@@ -480,6 +505,80 @@ test('a pick from the menu is carried out', async () => {
   expect(chat.classified).toEqual(['test']);
   expect(chat.lastRequest()).toMatch(/menu you just offered.*1\. Go deeper/);
   expect(chat.runtime.turn.goal).toBe('Go deeper');
+});
+
+test.each([
+  ['CONTROL', 'nobody'],
+  ['QA_TASK_CONTINUATION', 'the lead agent'],
+])(
+  '"Cancel it", in reply to "Shall I cancel it?", is for its reader to understand: %s',
+  async (label, who) => {
+    const chat = newChat({ 'Test the cart': 'QA_RECORDS', 'Cancel it': label });
+    chat.script(
+      callTool('ask_user', { question: 'Shall I keep the test order, or cancel it?' }),
+      say('Done.'),
+    );
+    await chat.send('Test the cart');
+    await chat.send('Cancel it');
+    expect(chat.said().includes('Done.')).toBe(who === 'the lead agent');
+  },
+);
+
+const AREA = { name: 'Returns', url: 'https://shop.test/returns', risk: 'high', reason: 'Money' };
+const SCOPE = callTool('present_checkpoint', { type: 'scope', title: 'Scope', data: { areas: [AREA] } });
+const PAYMENT = 'Which payment?\n1. Invoice\n2. PayPal';
+test.each([
+  ['by its tool', '2', 'Now the returns\nPayPal', callTool('ask_user', { question: PAYMENT })],
+  ['in plain text', '2', 'Now the returns\nPayPal', say(PAYMENT)],
+  ['without a question mark', '2', 'Now the returns\nPayPal', say(PAYMENT.replace('?', ':'))],
+  // Small models take the reply for a new task.
+  ['in plain text', 'With PayPal', 'Now the returns\nWith PayPal', say(PAYMENT)],
+  ['before the user ends it', 'stop', 'Test PayPal', say(PAYMENT)],
+  ['below a scope', 'Test PayPal', 'Test PayPal', SCOPE],
+  ['when all is tested', '2', 'PayPal', undefined],
+])(
+  'where the lead agent asks back %s, and the user says "%s", the task is "%s"',
+  async (_, reply, goal, question) => {
+    const chat = newChat({
+      'Now the returns': question === SCOPE ? 'QA_TASK_PREVIEW' : 'QA_TASK_SPECIFIC',
+      'With PayPal': 'QA_TASK_SPECIFIC',
+      'Test PayPal': 'QA_TASK_SPECIFIC',
+      'And now?': 'CONVERSATION',
+    });
+    chat.store.messages.push(SCOPE_CARD, later('user', 2, 'Not that'), later('model', 3, 'Fine.'));
+    const order = { type: 'explorer', label: 'Returns', prompt: 'Test the returns' };
+    chat.script(question ?? callTool('spawn_agent', order));
+    await chat.send('Now the returns');
+    if (!question || question === SCOPE) {
+      chat.script(say(PAYMENT));
+      await chat.send('And now?');
+    }
+    await chat.send(reply);
+    if (reply === 'stop') await chat.send('Test PayPal');
+    expect(chat.runtime.turn.goal).toBe(goal);
+    // Who judges the result has to know what was chosen from.
+    const isReply = goal.startsWith('Now the returns');
+    expect(chat.runtime.turn.asked.at(-1)?.repliesTo?.includes('1. Invoice') ?? false).toBe(isReply);
+  },
+);
+
+test.each(['stops it at once', 'calls it off'])('a new task stands alone when the user %s', async how => {
+  const labels = { 'Test the cart': 'QA_TASK_SPECIFIC', 'Test the search': 'QA_TASK_SPECIFIC' };
+  let isToStop = how === 'stops it at once';
+  const chat = newChat(
+    { ...labels, 'Forget the cart': 'CONTROL' },
+    { atMoment: name => void (isToStop && name === 'lead' && chat.runtime.stop('user_stopped')) },
+  );
+  chat.store.messages.push(SCOPE_CARD, later('user', 2, 'Not that'), later('model', 3, 'What else?'));
+  chat.script(say('Do you have a card number?'));
+  await chat.send('Test the cart');
+  if (!isToStop) {
+    chat.script(say('Fine. What else shall I test?'));
+    await chat.send('Forget the cart');
+  }
+  isToStop = false;
+  await chat.send('Test the search');
+  expect(chat.runtime.turn.goal).toBe('Test the search');
 });
 
 test('an offered test stands in the chat as it was clicked, and only the agent reads what it means', async () => {

@@ -1,9 +1,9 @@
 // What a message wants.
 
-import { lastWordsIn } from '../chat/said.ts';
+import { askedJustNow, lastWordsIn } from '../chat/said.ts';
 import { giveServerSignIn } from '../chat/serverSignIn.ts';
 import { keepWait } from '../chat/unfinishedWork.ts';
-import { ask, askedBefore, askedInVain, setGoal } from './askedFor.ts';
+import { ask, askedBefore, askedInVain, isStillToDo, setGoal } from './askedFor.ts';
 import { acceptCertificate, refusedHost } from './certificate.ts';
 import type { Classification } from './classifier.ts';
 import { goAhead } from './goAhead.ts';
@@ -110,12 +110,18 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
   const offer = lastWordsIn(turn.messages).findLast(message => extractNumberedMenu(message.text));
   const selection = resolveMenuSelection(offer?.text, text);
   if (!selection) return undefined;
-  const picked = { ...message, text: selection.selectedOptions.join('; ') };
+  const picked = { ...message, text: selection.selectedOptions.join('; '), repliesTo: offer?.text };
   // "1. Staging, 2. The live shop"
   if (turn.wasPlaceOpen) {
     await askModel({ ...picked, otherAddresses: readAddresses(runtime, session, picked.text).others });
   }
-  await ask(picked, []);
+  if (findOpenQuestion(turn.messages)) {
+    // "Which payment?" is about the task that it was asked for, and leaves the rest of that as it is.
+    if (askedInVain(runtime)) turn.asksForTest = 'further';
+    await ask(picked, askedBefore(runtime));
+    return { kind: 'task', notes: [`[Of what you have asked, the user picks: ${picked.text}]`] };
+  }
+  await ask(picked, isStillToDo(runtime) ? askedBefore(runtime) : []);
   turn.asksForTest = 'anew';
   return { kind: 'task', notes: [buildMenuSelectionTask(selection)] };
 }
@@ -123,10 +129,12 @@ async function numberedMenu(message: Incoming): Promise<Wish | undefined> {
 /** The lead agent itself has asked something, perhaps for a file: with the reply the same task goes on. */
 async function ownQuestion(message: Incoming): Promise<Wish | undefined> {
   const { runtime, turn, text, isRepeated } = message;
-  const isReply = !isRepeated && !isStopReply(text) && findOpenQuestion(turn.messages) !== undefined;
-  if (!isReply) return undefined;
+  const isStop = isStopReply(text, askedJustNow(turn.messages));
+  if (isRepeated || isStop || !findOpenQuestion(turn.messages)) return undefined;
   turn.asksForChange = runtime.chat.isChangeOpen;
-  return sameTask(message, await askModel(message));
+  const read = await askModel(message);
+  // "Shall I go on, or stop?"
+  return read.intent === 'control' && isStopReply(text) ? undefined : sameTask(message, read);
 }
 
 /** Perhaps elsewhere than before, and with new wishes: "The cart, on the phone, and save it as a plan". */

@@ -5,12 +5,14 @@ import { isOwnWord } from '../chat/said.ts';
 import { keepPlaces } from '../chat/unfinishedWork.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { askForLabel } from './label.ts';
-import { ASK_FOR_RULE, describeNotes, heedRules, ownNotes, readRule } from './standingRules.ts';
+import { askForRule, describeNotes, heedRules, ownNotes, readRule } from './standingRules.ts';
 import { isStopReply } from './stopReply.ts';
 import type { Incoming, ReplyMeaning } from './wish.ts';
 
 /** People reply briefly and in any language, and what they reply may read like an order: "Cancel my order". */
-const READER = `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
+const readerPrompt = (
+  hasNotes: boolean,
+): string => `An agent tests an app for its user. It stands still, because it waits for something, and has asked the user. Say what the user's reply means to the agent. Respond with exactly one token:
 - ANSWER: the reply gives what was asked for or says where it is, says that what the agent waits for is there now, agrees, tells the agent to go on, to try again or to do without it. A bare word, name, number, link or code is an ANSWER.
 - ELSEWHERE: the reply says that the app itself is at another address than where the agent looked for it, or that it shall be tested at another one, such as a staging server whose address the agent has asked for. A link that the agent shall open in the middle of its task is an ANSWER.
 - WAIT: the agent shall wait longer and then look again, or the user needs time.
@@ -19,7 +21,7 @@ const READER = `An agent tests an app for its user. It stands still, because it 
 - OTHER: the user wants something else done instead, or wants the whole thing ended.
 If unsure, respond ANSWER.
 
-${ASK_FOR_RULE}`;
+${askForRule(hasNotes)}`;
 
 const MEANINGS: Readonly<Record<string, ReplyMeaning>> = {
   ANSWER: 'answer',
@@ -30,7 +32,7 @@ const MEANINGS: Readonly<Record<string, ReplyMeaning>> = {
   OTHER: 'other',
 };
 
-const [, WAIT_OPTION] = EMAIL_WAIT_QUESTION_OPTIONS;
+const [STOP_OPTION, WAIT_OPTION] = EMAIL_WAIT_QUESTION_OPTIONS;
 /** For when no model tells. */
 const WAIT = /\b(?:wait|check again|keep waiting|try again|retry|re-?check|another\s+\d+\s*min)/i;
 
@@ -56,7 +58,7 @@ async function meaningOf(
   text: string,
 ): Promise<ReplyMeaning> {
   const { runtime } = at;
-  if (isStopReply(text)) return 'stop';
+  if (text === STOP_OPTION || isStopReply(text, askedBy(wait))) return 'stop';
   if (!text.trim() || runtime.turn.attachments.length > 0) return 'answer';
   if (text === WAIT_OPTION) return 'wait';
   const { waitingFor, question, options = [] } = wait;
@@ -70,8 +72,9 @@ async function meaningOf(
     ...(standing ? [`Notes of the user on the app:\n${standing}`] : []),
     `The user's reply: ${[...textsJustBefore(runtime.turn), text].join('\n').slice(-MOST_CHARS)}`,
   ].join('\n\n');
-  const read = { system: READER, prompt, timeoutMs: 20_000 };
+  const read = { system: readerPrompt(standing !== ''), prompt, timeoutMs: 20_000 };
   const answer = await askForLabel(runtime, 'Reading the reply to a wait', read, MEANINGS);
+  if (isStopReply(text) && answer?.label !== 'answer') return 'stop';
   // What wants something else is read once more.
   if (answer && answer.label !== 'other') await heedRules({ ...at, text }, readRule(answer.text), notes);
   if (answer) return answer.label;
@@ -79,6 +82,10 @@ async function meaningOf(
   return WAIT.test(text) ? 'wait' : 'question';
 }
 const MOST_CHARS = 2000;
+
+/** By the agent itself: that one can also stop is offered at every wait. */
+export const askedBy = ({ question, options = [] }: ResumableWaitPause): string =>
+  [question, ...options.filter(option => !EMAIL_WAIT_QUESTION_OPTIONS.includes(option))].join('\n');
 
 /** "The code is 123456", and a moment later "thanks" */
 const textsJustBefore = ({ messages }: CoordinatorTurn): string[] =>

@@ -7,7 +7,7 @@ import type { UserRequest } from '../chatState.ts';
 import { addUserEntry } from '../conversation/openConversation.ts';
 import { isStopReply } from '../hearing/stopReply.ts';
 import { takeUpMessage } from '../hearing/takeUpMessage.ts';
-import { readReply } from '../hearing/waitReply.ts';
+import { askedBy, readReply } from '../hearing/waitReply.ts';
 import type { LeadAgent } from '../lead.ts';
 import type { ResumeOutcome } from './continueTask.ts';
 import { resumeWait } from './resumeWait.ts';
@@ -27,7 +27,7 @@ export async function answerBesideOthers(
 ): Promise<boolean> {
   const { turn, chat } = runtime;
   const { wait } = chat;
-  if (!wait || !isAwaitedBesideOthers(runtime) || isStopReply(request.text)) return false;
+  if (!wait || !isAwaitedBesideOthers(runtime) || isStopReply(request.text, askedBy(wait))) return false;
   Object.assign(turn, { isPaused: false, answeredWait: wait });
   const outcome = await turn.childWork
     .track(takeAnswer(runtime, session, message, request, wait))

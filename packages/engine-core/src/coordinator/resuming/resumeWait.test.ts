@@ -228,8 +228,8 @@ test.each(Object.entries(CASES))('%s', async (_name, { before, reply, files, aft
 // ---- Replies
 
 const QUESTION = 'What shall I click on the order?';
-const waiting = async (): Promise<Chat> => {
-  const chat = begin({ explorer: () => [open('orders'), open('orders/1'), ask(QUESTION)] });
+const waiting = async (question = QUESTION, more = {}): Promise<Chat> => {
+  const chat = begin({ explorer: () => [open('orders'), open('orders/1'), ask(question, more)] });
   await send(chat, 'Test the orders');
   return chat;
 };
@@ -255,6 +255,17 @@ test.each<[reply: string, label: string, { last: string; agents: number; waits: 
   expect(said(chat).at(-1)).toBe(last);
   expect(sentOut(chat)).toHaveLength(agents);
   expect(chat.runtime.chat.wait !== undefined).toBe(waits);
+});
+
+test.each([
+  ['Cancel it', 'ANSWER', 'Findings'],
+  ['cancel', 'OTHER', STOPPED],
+  ['Stop!', 'ANSWER', STOPPED],
+])('"Shall I keep the order, or cancel it?" "%s", which is an %s', async (reply, label, last) => {
+  const options = ['Keep it', 'Cancel it'];
+  const chat = begin({ label }, await waiting('Shall I keep the order, or cancel it?', { options }));
+  await send(chat, reply);
+  expect(said(chat).at(-1)).toBe(last);
 });
 
 test.each([

@@ -69,6 +69,16 @@ const SHOP: Area[] = [
 ];
 const ORDERS: Area = { name: 'Orders', requires_auth: true };
 
+test('what lies outside of the staging that the user wants tested is tested neither there nor on the live site', async () => {
+  const admin = { name: 'Admin', plan: { url: 'https://admin.shop.test/orders' } };
+  const { send, sentTo, card } = newChat(scopeOf([{ name: 'Cart' }, admin]), {
+    config: { initialUrl: 'https://staging.shop.test' },
+  });
+  await send('Test staging.shop.test');
+  expect(sentTo()).toEqual(['+Cart']);
+  expect(card().notTested).toEqual([expect.stringMatching(/^Admin: It lies at https:..admin.shop.test/)]);
+});
+
 test.each<
   [string, Area[], Partial<ScopeCheckpointData>, string[], ReturnType<ReturnType<typeof newChat>['card']>]
 >([
@@ -286,6 +296,30 @@ test('"continue" goes on with the areas that a stop has left, also after a resta
   expect(JSON.stringify(next.requests)).toContain(
     'What it has reported stays reported:\\n- The total is wrong',
   );
+});
+
+test.each([
+  ['the whole app', 'QA_TASK_BROAD', 2],
+  ['one thing', 'QA_TASK_SPECIFIC', 0],
+])('"continue" shows what was found when the end came before the card: %s', async (_, label, areas) => {
+  const chat = newChat(scopeOf([{ name: 'Cart' }, { name: 'Search' }]), {
+    question: prompt => (prompt.includes('exactly one token') ? say(label) : undefined),
+    atMoment() {
+      const { childStates } = chat.runtime.turn;
+      const isOver = childStates.size > areas && [...childStates.values()].every(({ endTime }) => endTime);
+      if (isOver) void chat.runtime.stop('user_stopped');
+    },
+  });
+  await chat.send('Test the shop');
+  expect(findingsIn(chat)).toEqual([]);
+
+  const { store } = chat;
+  chat.restart();
+  const next = newChat(scopeOf([]), { store });
+  next.script(say('All done.'));
+  await next.send('continue');
+  expect(next.sentTo()).toHaveLength(areas);
+  expect(findingsIn(next)).toHaveLength(1);
 });
 
 test('when the app is running again the scope goes on, and not the request before it', async () => {

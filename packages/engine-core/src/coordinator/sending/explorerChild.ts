@@ -19,6 +19,7 @@ import { showFindings } from './child/findingCards.ts';
 import { withEarlierSteps } from './child/stitchPlan.ts';
 import { hasTested } from './child/testedAreas.ts';
 import type { ChildBrowser, EnteredChild, ExplorerOrder } from './order.ts';
+import { describeOtherAgents } from './otherAgents.ts';
 import { describeUserWords } from './userWords.ts';
 
 /** The child is part of the turn and stands in the chat, but does not work yet. */
@@ -90,7 +91,8 @@ export async function explore(
   let end: ChildEnd;
   try {
     const task = await buildChildPrompt(runtime, order, browser);
-    const prompt = [task, describeUserWords(turn, order.prompt)].filter(Boolean).join('\n\n');
+    const others = order.intent.isDiscovery ? '' : await describeOtherAgents(runtime, turn, child);
+    const prompt = [task, describeUserWords(turn, order.prompt), others].filter(Boolean).join('\n\n');
     const { explorer, session } = newExplorer(runtime, order, browser, task);
     agent = explorer;
     listening.push(

@@ -5,7 +5,7 @@ import type {
   TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
-import type { PlanRunner, RunnerDeps } from '../../contracts/runner.ts';
+import type { PlanRunner, RunnerDeps, StartRunOptions } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../ground/emitter.ts';
 import { callTool, newCoordinator, StoredWorld, say } from '../coordinator.fixture.ts';
@@ -42,7 +42,7 @@ class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner 
     this.sessionId = sessionId;
   }
 
-  async startRun(_session: unknown, { id: plan }: TestPlanRecord): Promise<void> {
+  async startRun(_session: unknown, { id: plan }: TestPlanRecord, _options?: StartRunOptions): Promise<void> {
     const { sessionId, store } = this;
     if (plan === 'locked') return;
     if (plan === 'broken') throw new Error('The run could not be recorded');
@@ -205,6 +205,11 @@ test('plans that are to run in two places run in both', async () => {
   ]);
   const labels = [...chat.runtime.turn.childStates.values()].map(({ label }) => label);
   expect(labels).toEqual(['Run: Plan a', 'Run: Plan a, staging.shop.test']);
+  // "One order at most" is meant for both.
+  expect(started.mock.calls.map(([, , options]) => options?.otherAgents)).toEqual([
+    '',
+    expect.stringContaining('- Run: Plan a: nothing so far'),
+  ]);
 });
 
 test.each([
@@ -220,6 +225,51 @@ test.each([
   chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '', scope }), say('Done.'));
   await chat.runtime.sendMessage(chat.session, text);
   expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([`Open ${opened}`]);
+});
+
+test.each([
+  ['Run my plans on staging.shop.test', 'THERE TEST_AT_1', 'https://admin.shop.test/orders', 'nobody knows'],
+  ['Run my plans on staging.shop.test', 'THERE TEST_AT_1', 'https://www.shop.test/cart', 'staging.shop.test'],
+  ['Run my plans on production', 'THERE TEST_AT_0', 'https://admin.shop.test/orders', 'admin.shop.test'],
+  ['Run my plans on production', 'THERE TEST_AT_0', 'https://admin.staging.shop.test/', 'nobody knows'],
+  ['Run my plans on beta.shop.test', 'THERE TEST_AT_1', 'https://shop.test/cart', 'beta.shop.test'],
+  [
+    'Run my plans on pr-9.preview.shop.test',
+    'THERE TEST_AT_1',
+    'https://pr-8.preview.shop.test/',
+    'pr-9.preview.shop.test',
+  ],
+  // It is the same for all of them.
+  [
+    'Run my plans on staging.shop.test, the manual is at manual.shop.test',
+    'THERE TEST_AT_1',
+    'https://manual.shop.test/',
+    'manual.shop.test',
+  ],
+])('"%s" (%s): what begins at %s runs at %s', async (text, place, address, opened) => {
+  const steps = [{ text: `Open ${address}`, type: 'action' as const }];
+  const { chat, started } = chatWithPlans([{ ...planNamed('a'), steps }], () => `QA_RECORDS ${place}`);
+  chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, text);
+  const places = started.mock.calls.map(([, plan]) => URL.parse(plan.steps[0]!.text.slice(5))?.host);
+  const isRefused = JSON.stringify(chat.runtime.conversationTrace).includes('nobody knows');
+  expect(isRefused ? ['nobody knows'] : places).toEqual([opened]);
+});
+
+test('a plan that fails beside others and passes alone is told as that', async () => {
+  const { chat, runner, started } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS RUN_PLANS');
+  const outcomes = ['failed', 'passed'] as const;
+  started.mockImplementation(async () => {
+    const status = outcomes[started.mock.calls.length - 1]!;
+    const run = { ...runOf('a', `run ${status}`, status), stepResults: [{ stepIndex: 0, status }] };
+    runner.emit('run:completed', { sessionId: 's', run } as never);
+  });
+  const run = callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' });
+  chat.script(run, run, say('The cart was not empty at first.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans');
+  expect(chat.store.messages.findLast(({ role }) => role === 'model')?.text).toBe(
+    'Saved plans: 1 passed, 1 failed (Plan a). App under test: shop.test. Passed when it ran again: Plan a.',
+  );
 });
 
 test('a plan that passes again is no reason against a release any more, and one that fails still is', async () => {

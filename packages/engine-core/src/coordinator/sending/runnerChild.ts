@@ -30,7 +30,8 @@ import { childDeps, childSession } from './child/childSession.ts';
 import { showFindings } from './child/findingCards.ts';
 import { notStarted } from './decideOrder.ts';
 import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
-import { inPlaceOfChat } from './planPlace.ts';
+import { describeOtherAgents } from './otherAgents.ts';
+import { inPlaceOfChat, isNowhereThere } from './planPlace.ts';
 import { wordsBehindRun } from './userWords.ts';
 
 export async function spawnRunner(
@@ -49,6 +50,7 @@ export async function spawnRunner(
   const place = scope?.find(address => isAlsoMeant(runtime, address));
   const session = place ? { ...chat, config: { ...chat.config, initialUrl: new URL(place).origin } } : chat;
   const address = resolveSavedPlanInitialUrl(session.config.initialUrl, saved);
+  if (isNowhereThere(runtime, session, address)) return refuse(notStarted(whereIs(saved, address!, session)));
   const { steps, config } = inPlaceOfChat(runtime, session, saved, address);
   const plan = { ...saved, steps, config };
   const isMoved = steps !== saved.steps;
@@ -86,6 +88,9 @@ export async function spawnRunner(
   await work();
   return { kind: 'ended', child, halted: false };
 }
+
+const whereIs = ({ title }: TestPlanRecord, address: string, { config }: ChatSession): string =>
+  `"${title}" begins at ${address}, and nobody knows where that is when the rest runs at ${config.initialUrl}. Run the other plans, and ask the user for its address there.`;
 
 interface PlanOrder {
   session: ChatSession;
@@ -130,7 +135,8 @@ async function runPlan(
     listening.push(forwardEvents(runtime, runner, sender), showFindings(runtime, entered, runner));
     const heard = listenTo(runner);
     const userWords = wordsBehindRun(turn);
-    const work = () => runner.startRun(own, plan, { suppressNotifications: true, userWords });
+    const otherAgents = await describeOtherAgents(runtime, turn, child);
+    const work = () => runner.startRun(own, plan, { suppressNotifications: true, userWords, otherAgents });
     const how = await runAgent(runtime, turn, runner, work);
     const run = heard.run ?? (heard.runId && (await services.testPlanV2RunRepo.get?.(heard.runId)));
     const { run: ended, ...end } = endOfRun(how, run || undefined, heard.refusal);

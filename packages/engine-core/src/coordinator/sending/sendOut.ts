@@ -9,6 +9,7 @@ import type { CoordinatorTurn } from '../turn.ts';
 import { childResultMessage } from './child/childResult.ts';
 import type { SpawnArgs } from './order.ts';
 import { buildSpawnArgs } from './planOrders.ts';
+import { isNowhereThere } from './planPlace.ts';
 import { spawn } from './spawn.ts';
 
 export function noteUntested({ turn }: LeadAgent, approved: readonly ApprovedPlan[]): void {
@@ -22,8 +23,9 @@ export function noteUntested({ turn }: LeadAgent, approved: readonly ApprovedPla
 export async function sendOut(
   runtime: LeadAgent,
   session: ChatSession,
-  { plans, signIn }: ApprovedScope,
+  { plans: approved, signIn }: ApprovedScope,
 ): Promise<ChildState[]> {
+  const plans = approved.map(each => withoutWayThere(runtime, session, each));
   noteUntested(runtime, plans);
   const wanted = plans.filter(({ whyUntested }) => !whyUntested).map(({ plan }) => plan);
   const calls = buildSpawnArgs(runtime, session, wanted, signIn);
@@ -39,6 +41,13 @@ export async function sendOut(
     : [await sendEach(runtime, session, [...others, ...inLine], false)];
   await tellModel(runtime, session, children.flat());
   return children.flat();
+}
+
+function withoutWayThere(runtime: LeadAgent, session: ChatSession, approved: ApprovedPlan): ApprovedPlan {
+  const { url } = approved.plan;
+  if (!isNowhereThere(runtime, session, url)) return approved;
+  const whyUntested = `It lies at ${url}, and I don't know where that is for ${session.config.initialUrl}.`;
+  return { whyUntested, ...approved };
 }
 
 const concernsAccount = ({ authMode, authSurfaceKind }: SpawnArgs): boolean =>

@@ -31,7 +31,7 @@ function inOrder({ userTexts, goal }: Words, prompt?: string): string {
   const isReworded = longestFirst.reduce((left, { text }) => left.replace(text, ''), goal).trim() !== '';
   const isIn = (whole: string, { text, repliesTo }: Said) => !repliesTo && whole.includes(text);
   const said = isReworded ? [...userTexts.filter(each => !isIn(goal, each)), { text: goal }] : userTexts;
-  const news = said.filter(each => !isStopReply(each.text) && !isIn(prompt ?? '', each));
+  const news = said.filter(each => !isStopReply(each.text, each.repliesTo) && !isIn(prompt ?? '', each));
   return shortened(news.filter(({ text }) => text !== '').map(tell), goal);
 }
 

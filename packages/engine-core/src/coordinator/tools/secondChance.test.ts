@@ -150,3 +150,21 @@ test('a test that the model only promises takes place', async () => {
   await chat.runtime.sendMessage(chat.session, 'oh, the account is ada');
   expect(findingsIn(chat).at(-1)?.data.tested_areas).toMatchObject([{ name: 'Orders' }]);
 });
+
+test.each([
+  ['presents the scope then', true],
+  ['only speaks of it once more', false],
+])('"All areas work", after a mere look around, is no result: the model %s', async (_, isPresented) => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_BROAD') : undefined),
+  });
+  const area = { name: 'Cart', url: 'https://shop.test/', reason: '', requires_auth: false, risk: 'high' };
+  const data = { areas: [area], needs: [], initial_plans: [{ area: 'Cart', url: area.url, focus: ['Pay'] }] };
+  const scope = callTool('present_checkpoint', { type: 'scope', title: 'Shop', data });
+  const allFine = say('The shop has two areas, and all of them work.');
+  chat.script(allFine, isPresented ? scope : allFine);
+  await chat.runtime.sendMessage(chat.session, 'Test my shop');
+  expect(findingsIn(chat)).toHaveLength(isPresented ? 1 : 0);
+  const isTold = JSON.stringify(chat.store.messages).includes('Nothing was tested so far');
+  expect(isTold).toBe(!isPresented);
+});

@@ -43,6 +43,12 @@ const DUTIES: readonly Duty[] = [
       '[Nobody tests anything for this message, whatever you have told the user. If something is to be tested, send out an agent for it now. If you have to know something first, ask with ask_user.]',
   },
   {
+    isDue: isOnlyMapped,
+    reminder:
+      '[Nobody has tested anything yet, whatever you have told the user: an agent has only looked around in the app. Unless the user wants no more than that, present the scope now. If you have to know something first, ask with ask_user.]',
+    notice: 'Nothing was tested so far: an agent has only looked around. Write "continue" to have it tested.',
+  },
+  {
     isDue: isLeftLying,
     reminder:
       '[The earlier agents have stopped, and nobody works on what the user has asked for. Send out agents for what is left of it now, with what this message changes. If you have to know something first, ask with ask_user.]',
@@ -73,6 +79,18 @@ function isOnlyPromised({ turn, conversationTrace }: LeadAgent): boolean {
     turn.childStates.size === 0 &&
     !extractNumberedMenu(turn.lastWord?.text) &&
     !conversationTrace.slice(request).some(({ parts }) => parts.some(isFunctionCallPart))
+  );
+}
+
+/** "Your shop has five areas, and all of them work." */
+function isOnlyMapped({ chat, turn }: LeadAgent): boolean {
+  const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
+  return (
+    turn.asksForTest !== undefined &&
+    chat.pendingScope === undefined &&
+    !extractNumberedMenu(turn.lastWord?.text) &&
+    children.length > 0 &&
+    children.every(({ intent }) => intent?.area.isDiscovery)
   );
 }
 

@@ -87,6 +87,7 @@ const FAULTS =
 const PARTS = `"parts": each thing that the request wants tested, with the numbers of the recorded deeds that tested it.
 * A part is what the request itself names, in whatever words. What it leaves out on purpose is none, nor is signing in only to get there, nor what it wants done with the test, such as saving it as a plan.
 * A request for the whole app is a single part, tested by whatever was, but not by a test of only what the user has added to it.
+* Where the user was asked what exactly to test, only what the reply names is a part.
 * The reports explain the deeds, and prove nothing by themselves. Nobody has tested a part when a report says that it was left out, when no report tells of it, when what was done cannot have tested it, or when that was in another browser than the request names.
 * Where the request gives the agents only so much time, what they did not get to in it is a part as well, and has no deeds.
 * What was tested before the user added something still counts, unless the added words want the same once more or in another way, such as on a phone or as somebody else.`;

@@ -5,7 +5,7 @@ export const REGRESSION_TESTING = section(
   'REGRESSION TESTING',
   'Asked to run the saved tests, run all of them, those saved in this chat included, unless the user names some.',
   '1. Send out all Runners in one answer: `type` "runner", `test_plan_id`, `label` "Run: <plan title>", and `background`. Without it they run in the order in which you send them, for plans that build on each other.',
-  '2. Look at each run that did not pass, or only with warnings, with `get_run_results`.',
+  '2. Look at each run that did not pass, or only with warnings, with `get_run_results`. Runs that go on at the same time often share an account: where another one may have caused the failure, such as by what it put into the same cart, run that plan once more, alone and without `background`, and judge it by that.',
   '3. Explain in plain words, without a checkpoint: the user has read how many passed. For each failed step a sentence on what happened, and your advice: "Confirm as issue." if the app is broken, "Update plan." if it has only changed, "Re-run." if it was chance.',
   'An issue is confirmed by an Explorer that reproduces and reports it.',
 );

@@ -12,6 +12,7 @@ export const buildSpawningRules = ({ isParallel }: Pick<LeadSession, 'isParallel
 const PARALLEL = [
   '### Parallel spawning',
   'Explorers of independent areas go out together, with `background`. In the foreground stays whose result you need first: discovery, and whoever registers or signs in for the others.',
+  'What the user allows only so often ("one order at most") is for all of them together: say in each `prompt` who may do it, and who does without.',
 ];
 const SEQUENTIAL = [
   '### Sequential spawning (Explorers only)',
