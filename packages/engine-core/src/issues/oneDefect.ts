@@ -47,14 +47,22 @@ export const asCalledRight = ({ title, description, url }: IssueRecord): { title
 export const settlesSighting = (issue: IssueRecord, seenAt: number): boolean =>
   isCalledRight(issue) || (issue.status === 'resolved' && (issue.resolvedAt ?? 0) >= seenAt);
 
-/** Neither it nor another record of its defect has been settled since it was seen. */
+/**
+ * The record that has settled since then what was seen. None while one is confirmed: whatever settles a defect settles that
+ * one, too, so the user has opened it again.
+ */
+export function settledSince(
+  reported: ReportedIssue,
+  seenAt: number,
+  stored: readonly IssueRecord[],
+): IssueRecord | undefined {
+  const record = stored.find(each => settlesSighting(each, seenAt) && isOfDefect(reported, each));
+  const isListed = () => stored.some(each => each.status === 'confirmed' && isOfDefect(reported, each));
+  return record && !isListed() ? record : undefined;
+}
+
 export const isOpen = (issue: IssueRecord, stored: readonly IssueRecord[]): boolean =>
-  !isSettled(issue) &&
-  !stored.some(
-    other =>
-      settlesSighting(other, issue.detectedAt) &&
-      isOfDefect({ ...issue, repro_steps: issue.reproSteps }, other),
-  );
+  !isSettled(issue) && !settledSince({ ...issue, repro_steps: issue.reproSteps }, issue.detectedAt, stored);
 
 type Changes = Partial<Record<IssueStatus, IssueStatus>>;
 

@@ -11,10 +11,6 @@ import { isUnweighed } from './unweighed.ts';
 export const isSevere = ({ severity }: ReportedIssue): boolean =>
   severityRank(severity) >= severityRank('high');
 
-/** That a network or somebody else's service has failed is no fault of the app. */
-export const isBlocker = (issue: ReportedIssue): boolean =>
-  isSevere(issue) && !isUnweighed(issue) && issue.category !== 'environment';
-
 export const worstFirst = <Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] =>
   issues.toSorted((one, other) => severityRank(other.severity) - severityRank(one.severity));
 

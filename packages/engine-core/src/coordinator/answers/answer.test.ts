@@ -253,6 +253,20 @@ test.each<[string, (issues: Map<string, IssueRecord>, issue: IssueRecord) => unk
   expect(told).not.toContain('Open issues');
 });
 
+test('a blocker that the user has opened again speaks against a release, though another chat calls its own record mended', async () => {
+  const label = (text: string) => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC');
+  const chat = newChat(label, undefined, { explorer: () => TESTED.toSpliced(3, 0, reportIssue) });
+  await chat.ask('Test the cart');
+  const [issue] = chat.store.issues.values();
+  const resolvedAt = Date.now() + 1;
+  chat.store.issues.set('copy', { ...issue!, id: 'copy', status: 'resolved', resolvedAt });
+  Object.assign(issue!, { status: 'confirmed', resolvedAt, updatedAt: resolvedAt + 1 });
+  chat.script(say(''));
+  const told = await chat.ask('Can we ship?');
+  expect(told).toContain('Open issues of the project:\n- The total is wrong');
+  expect(told).not.toContain('No longer there');
+});
+
 test.each([
   ['passed', 'No saved plan fails any more.'],
   ['failed', 'Saved plans: 1 failed (Search).'],

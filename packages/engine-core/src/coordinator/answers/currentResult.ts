@@ -4,7 +4,7 @@ import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
-import { isCalledRight, isOfDefect, isOpen, settlesSighting } from '../../issues/oneDefect.ts';
+import { isCalledRight, isOfDefect, isOpen, settledSince } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, worstFirst } from '../../issues/sameIssues.ts';
 import { currentDate, dayOf } from '../../reading/currentDate.ts';
@@ -38,9 +38,7 @@ export async function currentResult(
     if (!card) return message;
     const issueDecisions: FindingsMessageArgs['issueDecisions'] = { ...card.issueDecisions };
     for (const issue of card.data.reported_issues ?? []) {
-      const settled = stored.find(
-        each => settlesSighting(each, message.timestamp) && isOfDefect(issue, each),
-      );
+      const settled = settledSince(issue, message.timestamp, stored);
       if (deleted.has(issue.id) || (settled && isCalledRight(settled)))
         issueDecisions[issue.id] = 'dismissed';
       else if (settled) mended.push(issue.title);

@@ -1,9 +1,14 @@
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
-import { isBlocker, worstFirst } from '../../issues/sameIssues.ts';
+import { isSevere, worstFirst } from '../../issues/sameIssues.ts';
+import { isUnweighed } from '../../issues/unweighed.ts';
 
 /** Whether the loop detector alone speaks: that the test went in circles is no defect of the app. */
 export const isTestingLimitation = ({ source, risk_path }: FindingsIssue): boolean =>
   source === 'LoopDetector' && risk_path === 'all_children_blocked';
+
+/** That a network, somebody else's service or an agent has failed is no fault of the app. */
+export const isBlocker = (issue: FindingsIssue): boolean =>
+  isSevere(issue) && !isUnweighed(issue) && issue.category !== 'environment' && !isTestingLimitation(issue);
 
 /** What a guard's own issue means for a release. */
 const DOUBTS: Partial<Record<NonNullable<FindingsIssue['risk_path']>, string>> = {

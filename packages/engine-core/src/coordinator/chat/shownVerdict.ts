@@ -4,9 +4,8 @@ import type {
   FindingsMessageArgs,
   FindingsVerdict,
 } from '../../contracts/checkpoints.ts';
-import { isBlocker } from '../../issues/sameIssues.ts';
 import { inSentences } from '../../reading/words.ts';
-import { describeIssues, isTestingLimitation, listIssues, STILL_OPEN } from './issuesInWords.ts';
+import { describeIssues, isBlocker, isTestingLimitation, listIssues, STILL_OPEN } from './issuesInWords.ts';
 
 /** A card after what the user has said of its issues. */
 export function findingsAsShown({ data, issueDecisions = {} }: FindingsMessageArgs): FindingsCheckpointData {

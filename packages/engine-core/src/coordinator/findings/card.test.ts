@@ -228,6 +228,20 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'agents that went in circles, one of them after it had found something small',
+    {
+      children: [
+        explorer('Cart', { ...looped, issues: [{ ...wrongTotal, severity: 'medium' }] }),
+        explorer('Search', looped),
+      ],
+      claims: allFine('Cart'),
+      verdict: 'conditional_ship',
+      areas: { Cart: 'partial', Search: 'blocked' },
+      notTested: ['Cart: Not finished: Went in circles.', 'Search: Not finished: Went in circles.'],
+      issues: ['Search was not tested to its end', wrongTotal.title],
+    },
+  ],
+  [
     'a task in place of one that the user stopped',
     {
       children: [explorer('Search', stopped, { isEarlier: true, status: 'interrupted' }), explorer('Cart')],

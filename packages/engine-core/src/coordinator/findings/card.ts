@@ -234,6 +234,7 @@ async function buildFindings(
     hasGaps,
     ownWords,
     gone: [...turn.gone],
+    isAfterFix: turn.isAfterFix,
   };
   const failing = await failingRuns(runtime, session);
   const verdict = settleVerdict(claims.verdict, { ...evidence, failingRuns: failing });

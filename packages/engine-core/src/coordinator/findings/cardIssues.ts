@@ -8,6 +8,7 @@ import {
   isOfDefect,
   isOpen,
   isSettled,
+  settledSince,
   settlesSighting,
 } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
@@ -83,7 +84,7 @@ export function collectIssues(
   const onCards = dedupeReportedIssues(
     // To be listed again is not to be seen again.
     [...issuesOnCards(turn).filter(({ issue }) => !issue.carriedForward), ...issuesAlone(turn)]
-      .filter(({ issue, shownAt }) => isStillOpen(issue) && !isSettledElsewhere(issue, shownAt, stored))
+      .filter(({ issue, shownAt }) => isStillOpen(issue) && !settledSince(issue, shownAt, stored))
       // It may have shown on another page since.
       .map(({ issue }) => ({ ...issue, url: stored.find(({ id }) => id === issue.id)?.url ?? issue.url }))
       .map(issue => asConfirmed(issue, confirmed)),
@@ -157,9 +158,6 @@ function openIn({ messages }: CoordinatorTurn, stored: readonly IssueRecord[], d
     return decisions[id] !== 'dismissed' || record?.status === 'pending' || record?.status === 'confirmed';
   };
 }
-
-const isSettledElsewhere = (issue: FindingsIssue, shownAt: number, stored: readonly IssueRecord[]): boolean =>
-  stored.some(other => settlesSighting(other, shownAt) && isOfDefect(issue, other));
 
 /** Two agents may have met it before somebody has mended it, and one of them again after that. */
 const isMendedSince = (issue: FindingsIssue, stored: readonly IssueRecord[]): boolean => {

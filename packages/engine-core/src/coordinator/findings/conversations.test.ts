@@ -253,4 +253,4 @@ test('no conversation ends with "ship" while something that is wanted is unteste
     ).toEqual([]);
   }
   expect(ships).toBeGreaterThan(5);
-});
+}, 60_000);

@@ -3,10 +3,11 @@
 import type { RunVerdict } from '@zorvanta/shared-types';
 import type { FindingsIssue, FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { isBlocker, isSevere } from '../../issues/sameIssues.ts';
+import { isSevere } from '../../issues/sameIssues.ts';
 import { inSentences, wordsOnly } from '../../reading/words.ts';
 import {
   describeIssues,
+  isBlocker,
   isTestingLimitation,
   listIssues,
   STILL_OPEN,
@@ -37,6 +38,8 @@ interface VerdictEvidence {
   failingRuns: readonly ChildState[];
   /** Titles of earlier issues that this test has shown to be mended. */
   gone: readonly string[];
+  /** The user has said that something is, or has asked. */
+  isAfterFix: boolean;
 }
 
 type Recommendation = FindingsVerdict['recommendation'];
@@ -75,13 +78,15 @@ export function settleVerdict(claimed: Partial<FindingsVerdict>, evidence: Verdi
   const isCautious = earned === 'ship' && GRAVITY[verdict] > GRAVITY.ship_with_known_risks;
   const isWanted = (area: string) => isCautious || ownWords.missing.some(each => areaNamesMatch(each, area));
   const isHeldBack = own && claimed.recommendation === 'do_not_ship' && !issues.some(isNewAndSevere);
+  const gone = evidence.gone.length > 0 && tellGone(evidence.gone);
   return {
     recommendation: verdict,
     rationale: inSentences([
+      evidence.isAfterFix && gone,
       claim?.rationale,
       ...told,
       !claim?.rationale && outcomeOf(evidence),
-      evidence.gone.length > 0 && tellGone(evidence.gone),
+      !evidence.isAfterFix && gone,
       listIssues('Dismissed before, and met again', evidence.dismissed),
       ...notesOn(evidence, verdict),
     ]),
@@ -102,12 +107,11 @@ function claimThatStands(
 ): Pick<FindingsVerdict, 'recommendation' | 'rationale'> | undefined {
   if (!recommendation || GRAVITY[recommendation] < GRAVITY[earned]) return undefined;
   // That agents went in circles is no alarm, and what nobody has compared with the pages is half of one.
-  const isOfIssues = issues.some(isSevere) && !issues.some(isProvenBlocker) && !ownReason;
+  const isOfIssues = issues.some(isSevere) && !issues.some(isBlocker) && !ownReason;
   return recommendation === 'do_not_ship' && isOfIssues ? undefined : { recommendation, rationale };
 }
 
 const isNewAndSevere = (issue: FindingsIssue): boolean => isSevere(issue) && !issue.carriedForward;
-const isProvenBlocker = (issue: FindingsIssue): boolean => isBlocker(issue) && !isTestingLimitation(issue);
 
 /** What the model itself has against a release, apart from the issues on the card. */
 function whyHeldBack(

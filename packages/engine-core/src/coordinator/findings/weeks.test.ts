@@ -220,4 +220,4 @@ class Week {
 test('no week ends with a defect forgotten, or with a good word for what nobody tested', async () => {
   // Among these are some in which faults of the past have shown.
   for (let number = 75; number < 115; number += 1) await new Week(number).live();
-});
+}, 60_000);

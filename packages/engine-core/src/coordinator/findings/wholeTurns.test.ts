@@ -553,8 +553,10 @@ test('"I fixed it" means what is open, and not what was mended before', async ()
     chat.script(look, say('Done.'));
     await chat.runtime.sendMessage(chat.session, 'I fixed it');
   }
-  const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
-  expect(headlines).toEqual(['do_not_ship', 'do_not_ship', 'ship']);
+  const verdicts = findingsIn(chat).map(({ data }) => data.verdict);
+  expect(verdicts.map(each => each.recommendation)).toEqual(['do_not_ship', 'do_not_ship', 'ship']);
+  // What the user has asked about comes first, whatever else was found.
+  expect(verdicts[1]!.rationale).toMatch(/^No longer there: The total is wrong\. .*voucher/);
 });
 
 test('a small defect that was found before a stop, and mended since, is no news', async () => {

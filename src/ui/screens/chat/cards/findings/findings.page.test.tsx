@@ -5,6 +5,7 @@ import {
   chatTabsOfProjectAtom,
   createTestPlanAction,
   decide,
+  decisionsUnderWayAtom,
   deleteIssueAtom,
   dismissedIssuesAtom,
   getPlatform,
@@ -159,7 +160,22 @@ test.each([
   await expect.element(page.getByText(`Couldn't save what you decided on "${TOTAL}"`)).toBeVisible();
   await expect.element(row(TOTAL).getByRole('button', { name: 'Confirm' })).toBeVisible();
   expect(confirmed()).toEqual([]);
+  expect(appStore.get(decisionsUnderWayAtom)).toBe(0);
   store.mockRestore();
+});
+
+test('a decision for which the web service has to answer first is under way until it is stored', async () => {
+  const { row, click } = await openFindings('findings');
+  const { issues } = getPlatform().data;
+  const answer = Promise.withResolvers<null>();
+  vi.spyOn(issues, 'change').mockReturnValueOnce(answer.promise);
+  await click(TOTAL, 'Confirm');
+  await click(ZIP, 'Dismiss');
+  await expect.element(row(TOTAL).getByText('Saved')).toBeVisible();
+  expect(appStore.get(decisionsUnderWayAtom)).toBe(2);
+  answer.resolve(null);
+  await expect.poll(() => appStore.get(decisionsUnderWayAtom)).toBe(0);
+  expect(confirmed()).toEqual([TOTAL]);
 });
 
 test('an issue that was deleted from the list can be decided on again', async () => {
