@@ -186,7 +186,8 @@ export class DeviceManagerService {
     { isEmptied = false } = {},
   ): Promise<void> {
     await validateAppFile(apkPath);
-    const install = ['install', '-r', ...(isEmptied ? ['-d'] : []), resolve(apkPath)];
+    // What Android Studio builds to run it at once is marked as a test, and refused otherwise.
+    const install = ['install', '-r', '-t', ...(isEmptied ? ['-d'] : []), resolve(apkPath)];
     try {
       await this.#adb.onDevice(deviceId, install, { limitMs: 120_000, signal });
     } catch (error) {

@@ -6,7 +6,7 @@ import { emptyFocusedField, lettersWithoutKey, pressEnter, typeOnAndroid } from 
 import { inspect } from './androidScreen.ts';
 import { says, textIn } from './answers.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
-import { type PlaceOptions, refuseField, refuseOnPhone, type Sight } from './secretPlace.ts';
+import { type PlaceOptions, refuseField, refuseOnPhone, type Sight, shownAddress } from './secretPlace.ts';
 import type { SessionPhone } from './sessionPhone.ts';
 import { FIELD } from './trail.ts';
 
@@ -100,6 +100,7 @@ export class Keyboard {
     const visible = isLogin(phone.config ?? {}, secret) ? undefined : refuseField(sight, { name, secret });
     if (visible) throw new Error(visible);
     this.#typedSecrets.add(name, secret);
+    phone.hasSecret ||= shownAddress(sight.dump) === undefined;
     try {
       const answer = await this.type(
         phone,

@@ -1,5 +1,5 @@
 // Phones that are out of reach, through the real adb.
-import { classifyDeviceInitError, deviceInitErrorUserMessage } from '@zorvanta/engine-core';
+import { classifyDeviceInitError, deviceInitErrorUserMessage, phoneTroubleIn } from '@zorvanta/engine-core';
 import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
 import { hasAdb, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
 import { createMobileMcpHandlers } from '../ipc/mobileMcp.ts';
@@ -148,6 +148,19 @@ test('a phone has its own settings again after each task', async () => {
   });
   await later.devices.takeScreenshot(phone.serial);
   await expect.poll(settings).toBe('0.5\n');
+});
+
+test('an emulator that does not come back is a lost phone, and no trouble of the app', async () => {
+  const { serial, avdName } = phone;
+  await phone.connect('unplugged');
+  const failing = vi
+    .spyOn(phones.emulators, 'ensureEmulatorRunning')
+    .mockRejectedValue(new Error(`The emulator "${avdName}" has not started yet.`));
+  phones.agents.setDevice('s2', serial, avdName, 'android');
+  const message = await phones.agents.takeScreenshot('s2').then(() => '', failureText);
+  failing.mockRestore();
+  await phone.connect('device');
+  expect(phoneTroubleIn(message)).toContain('Start the emulator again');
 });
 
 test('live pictures of a lost phone restart the server of adb once, and cut nobody off', async () => {

@@ -18,7 +18,7 @@ import { elementsOnIphone, type IphoneView } from './iphoneScreen.ts';
 import { Keyboard, type KeyboardOptions } from './keyboard.ts';
 import { type MobileServer, ServerLostError } from './mobileServer.ts';
 import type { SessionPhone } from './sessionPhone.ts';
-import { HOME_SCREEN } from './trail.ts';
+import { isAnApp } from './trail.ts';
 import { Trails } from './trails.ts';
 
 type Args = Record<string, unknown>;
@@ -209,9 +209,9 @@ export class MobileMcpService {
       const sight = isGlimpse ? { ...phone } : phone;
       sight.seenApp = await this.#appInFront(phone, signal);
       sight.sawWide = phone.liesWide;
-      // Where the project names no app, the one that is open first is tested.
+      // Where the project names no app, the one that is open is tested until the agent opens another.
       const { seenApp } = sight;
-      if (seenApp && !HOME_SCREEN.test(seenApp)) phone.trail ??= this.#trails.of(phone, seenApp);
+      if (seenApp && isAnApp(seenApp)) phone.trail ??= this.#trails.of(phone, seenApp);
       // Until the phone has told.
       phone.trail?.see([], sight.seenApp);
       const elements = await this.#readScreen(sight, signal);
@@ -401,7 +401,10 @@ export class MobileMcpService {
     phone.ends = (phone.ends ?? 0) + 1;
     if (!phone.avdName) return devices.waitForDevice(phone.deviceId, signal);
     console.log(`[MobileMcpService] Recovering session ${sessionId}: restarting AVD "${phone.avdName}"...`);
-    phone.deviceId = await emulators.ensureEmulatorRunning(phone.avdName, signal);
+    phone.deviceId = await emulators.ensureEmulatorRunning(phone.avdName, signal).catch(error => {
+      signal?.throwIfAborted();
+      throw new PhoneUnreachableError(phone.deviceId, undefined, error);
+    });
     phone.size = undefined;
     phone.isWide = undefined;
     console.log(`[MobileMcpService] Emulator restarted as ${phone.deviceId}`);

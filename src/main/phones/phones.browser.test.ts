@@ -210,6 +210,13 @@ test('what was meant for one app never reaches another that has come in front', 
   await agents.callTool('s1', 'mobile_launch_app', { packageName: SHOP_APP });
 });
 
+test('a link into an app opens that app', async () => {
+  await agents.callTool('s1', 'mobile_open_url', { url: `${phone.shopUrl}/contact` });
+  expect(await phones.devices.getForegroundPackageName(phone.serial)).toBe('com.android.chrome');
+  await agents.callTool('s1', 'mobile_open_url', { url: 'shop://cart?item=3' });
+  expect(await phones.devices.getForegroundPackageName(phone.serial)).toBe(SHOP_APP);
+});
+
 test('names of apps cannot carry commands to the phone', async () => {
   const packageName = 'com.shop; reboot';
   await expect(agents.callTool('s1', 'mobile_launch_app', { packageName })).rejects.toThrow(
@@ -240,6 +247,9 @@ test('an app is installed from its file, and removed only if that brings it back
   const apkPath = join(tmpdir(), `mug-${process.pid}.apk`);
   writeFileSync(apkPath, Buffer.from(MUG_APP, 'base64'));
   expect(await isInstalled()).toBe(false);
+  // As Android Studio builds it to run it.
+  const text = 'Failure [INSTALL_FAILED_TEST_ONLY: installPackageLI]';
+  phone.disturb(/package install(?!.* -t )/, { answer: { text, exitCode: 1 } });
   const app = { apkPath, appIdentifier: MUG };
   expect((await prepare('s3', app)).initWarnings).toEqual([]);
 

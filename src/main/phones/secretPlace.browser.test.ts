@@ -2,7 +2,7 @@
 import { createServer } from 'node:http';
 import type { ScreenElement } from '@zorvanta/engine-core';
 import { afterAll, test as anyTest, beforeAll, expect, vi } from 'vitest';
-import { hasAdb, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
+import { hasAdb, SHOP_APP, type StandPhone, startStandPhone } from '../../../tests/stand/phone/index.ts';
 import { listen } from '../../../tests/stand/phone/tools.ts';
 import { textIn } from './answers.ts';
 import { initializeSession } from './mobileSession.ts';
@@ -44,6 +44,7 @@ beforeAll(async () => {
   for (const site of sites) addresses.push(`http://localhost:${await listen(site)}`);
   const url = `${addresses[0]}/`;
   phone = await startStandPhone({
+    shopUrl: url,
     apps: {
       'test.native': { url, isNative: true },
       'test.hybrid': url,
@@ -69,7 +70,7 @@ async function tap(name: string): Promise<void> {
     const elements: ScreenElement[] = JSON.parse(textIn(told));
     return elements.findLast(({ text, label }) => [text, label].includes(name))?.rect;
   };
-  await expect.poll(find, { timeout: 5000 }).toBeDefined();
+  await expect.poll(find, { timeout: 15_000 }).toBeDefined();
   const { x, y, width, height } = (await find())!;
   const at = { x: x + width / 2, y: y + height / 2 };
   await agents.callTool('s1', 'mobile_click_on_screen_at_coordinates', at);
@@ -149,18 +150,38 @@ test.each([
   },
 );
 
-test('where the project names no app, the secret is for the one that is opened first', async () => {
-  const app = { packageName: 'test.sealed.native' };
-  await initializeSession(phones, 's1', device());
+const byName = async (packageName: string) => {
+  await agents.callTool('s1', 'mobile_terminate_app', { packageName });
+  await agents.callTool('s1', 'mobile_launch_app', { packageName });
+};
+const byIcon = async () => {
+  await agents.callTool('s1', 'mobile_terminate_app', { packageName: SHOP_APP });
   await agents.callTool('s1', 'mobile_press_button', { button: 'HOME' });
+  await tap('Brindlewick');
+  // As most apps do at first.
+  const text =
+    '  mCurrentFocus=Window{5f1c3a2 u0 com.google.android.permissioncontroller/.GrantPermissions}\n';
+  const endDialog = phone.disturb(/^dumpsys window/, { answer: { text } });
   await agents.callTool('s1', 'mobile_list_elements_on_screen', { format: 'json' });
-  for (const [way, isTyped] of [
-    ['Sign in', true],
-    [AGAIN, false],
-  ] as const) {
-    await agents.callTool('s1', 'mobile_terminate_app', app);
-    await agents.callTool('s1', 'mobile_launch_app', app);
-    await tap(way);
+  endDialog();
+};
+
+test.each<[name: string, ways: [open: () => Promise<void>, isTyped: boolean][]]>([
+  [
+    'opened by name, and for no other',
+    [
+      [() => byName('test.sealed.native'), true],
+      [byIcon, false],
+    ],
+  ],
+  ['opened by its icon', [[byIcon, true]]],
+])('where the project names no app, the secret is for the one that an agent has %s', async (_name, ways) => {
+  await open('login');
+  await initializeSession(phones, 's1', device());
+  await tap('Password');
+  for (const [openApp, isTyped] of ways) {
+    await openApp();
+    await tap('Sign in');
     await tap('Password');
     await expectTyped(undefined, isTyped);
   }

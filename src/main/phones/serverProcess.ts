@@ -31,6 +31,8 @@ export function serverEnvironment(adb = findAndroidTool('adb')): NodeJS.ProcessE
     MOBILECLI_PATH: resolveMobilecliPath(),
     // Otherwise emulators go by other names, and package names reach the phone's shell unchecked.
     MOBILEMCP_LEGACY_ROBOT: '1',
+    // Links into apps, such as "shop://cart", are tested like all else.
+    MOBILEMCP_ALLOW_UNSAFE_URLS: '1',
     // It would report every call to its maker,
     MOBILEMCP_DISABLE_TELEMETRY: '1',
     // and write down what is typed.

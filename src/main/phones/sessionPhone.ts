@@ -14,6 +14,8 @@ export interface SessionPhone {
   seenApp?: string;
   /** Through the app under test. */
   trail?: Trail;
+  /** A stored secret was typed into an app, and not into a browser, whose address tells by itself whether it may have one. */
+  hasSecret?: boolean;
   /** Whether the keyboard was there when the session last looked. */
   hasSeenKeyboard?: boolean;
   /** As it is held upright, or as the phone's maker sees it. */

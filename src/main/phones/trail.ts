@@ -12,6 +12,8 @@ export const HOME_SCREEN = /launcher|springboard|^com\.(?:miui|sonymobile)\.home
 const CHOOSER = /^android$|intentresolver$/;
 /** Their buttons open links as well, whoever has sent them. */
 const NOTIFICATIONS = 'com.android.systemui';
+/** Where the phone asks whether an app may do something, mostly at its first start. */
+const PERMISSION = /(?:permissioncontroller|packageinstaller)$/;
 /** "shop.test/login", for a field that opens it */
 const ADDRESS = /^\s*(?:https?:\/\/|(?:(?:[\p{L}\p{N}_-]+\.)+\p{L}{2,}|\d+(?:\.\d+){3})(?:[:/?#]|\s*$))/iu;
 
@@ -39,6 +41,10 @@ interface Answers {
   /** Of the web page there. */
   readAddresses(shown: string | undefined, at: Point): Promise<string[]>;
 }
+
+/** And nothing of the phone itself. */
+export const isAnApp = (name: string): boolean =>
+  name !== NOTIFICATIONS && ![HOME_SCREEN, CHOOSER, PERMISSION].some(kind => kind.test(name));
 
 /** The way through one app on one phone, whichever agent went it. */
 export class Trail {

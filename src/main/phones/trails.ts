@@ -1,6 +1,6 @@
 import { type PlaceOptions, readAddresses } from './secretPlace.ts';
 import type { SessionPhone } from './sessionPhone.ts';
-import { Trail } from './trail.ts';
+import { HOME_SCREEN, Trail } from './trail.ts';
 import { showsPage } from './webPages.ts';
 
 /** By phone and app: agents take over from each other where the last one has got to. */
@@ -26,6 +26,7 @@ export class Trails {
     args: Record<string, unknown>,
     signal?: AbortSignal,
   ): Promise<void> {
+    if (!phone.config?.appIdentifier && !phone.hasSecret) this.#enterApp(phone, tool, args);
     const { deviceId, platform, trail } = phone;
     const { adb, devices } = this.#options;
     await trail?.follow(tool, args, {
@@ -36,5 +37,15 @@ export class Trails {
       readAddresses: (shown, at) =>
         readAddresses(this.#options, phone, { shown, tested: trail.app, at }, signal),
     });
+  }
+
+  /**
+   * Only the user's task names the app under test, and so the agent opens it by itself. Once it has signed in there, others
+   * are only visited, such as one for mail.
+   */
+  #enterApp(phone: SessionPhone, tool: string, args: Record<string, unknown>): void {
+    if (tool === 'mobile_launch_app') phone.trail = this.of(phone, String(args.packageName));
+    // The next look tells what has opened there.
+    else if (HOME_SCREEN.test(phone.seenApp ?? '')) phone.trail = undefined;
   }
 }

@@ -114,7 +114,10 @@ const COMMANDS: Record<string, Command> = {
     if (action !== 'start') return refuse(`Error: unknown command '${action}'`, 255);
     const [component, url] = ['-n', '-d'].map(option => words[words.indexOf(option) + 1]);
     if (words.includes('-d')) {
-      await system.screen.open(BROWSER, url);
+      // "shop://cart" opens the app "com.stand.shop".
+      const [scheme] = url!.split('://');
+      const named = [...system.apps.keys()].find(app => app.endsWith(`.${scheme}`));
+      await (named ? system.screen.open(named) : system.screen.open(BROWSER, url));
       return { out: `Starting: Intent { act=android.intent.action.VIEW dat=${url} }\n` };
     }
     const [name = ''] = component?.split('/') ?? [];

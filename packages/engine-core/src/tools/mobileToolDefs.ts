@@ -53,7 +53,7 @@ export const mobileActionTools: DefinedTool[] = [
   mobileTool('mobile_press_button', 'Pressing button', 'Press a button of the device.', {
     button: z.enum(['BACK', ...IOS_BUTTON_ENUM]),
   }),
-  mobileTool('mobile_open_url', 'Opening URL', "Open an address in the device's browser.", {
+  mobileTool('mobile_open_url', 'Opening URL', 'Open an address in the browser, or a link into an app.', {
     url: z.string(),
   }),
   mobileTool('mobile_launch_app', 'Launching app', 'Bring an app to the front.', {
