@@ -23,6 +23,7 @@ export {
 export {
   decide,
   decideOnIssue,
+  decisionsUnderWayAtom,
   type IssueDecision,
   type IssueDecisions,
 } from './chats/messages/decisions.ts';
@@ -81,6 +82,7 @@ export {
 } from './chats/tabs/projectChats.ts';
 export {
   chatTitleOverridesAtom,
+  provisionalTitlesAtom,
   setChatTitleOverrideAction,
   uniqueChatTitle,
 } from './chats/titles/chatTitles.ts';

@@ -1,4 +1,11 @@
-import { appStore, areAgentsAtWorkAtom, batchRunAtom, getDesktopApi, runPhaseAtom } from '@zorvanta/platform';
+import {
+  appStore,
+  areAgentsAtWorkAtom,
+  batchRunAtom,
+  decisionsUnderWayAtom,
+  getDesktopApi,
+  runPhaseAtom,
+} from '@zorvanta/platform';
 import { useEffect, useState } from 'react';
 import { QuestionBeforeEnd } from '../parts/account/useQuestionBeforeEnd.tsx';
 
@@ -54,7 +61,9 @@ function holdWindow(ask: (deed: Deed) => void): () => void {
 const wouldEndWork = (): boolean =>
   getDesktopApi()
     ? appStore.get(areAgentsAtWorkAtom)
-    : Object.values(appStore.get(runPhaseAtom)).includes('starting') || isBatchStarting();
+    : Object.values(appStore.get(runPhaseAtom)).includes('starting') ||
+      isBatchStarting() ||
+      appStore.get(decisionsUnderWayAtom) > 0;
 
 /** Its plans are made ready one after the other, and the engine gets all of them at once. */
 function isBatchStarting(): boolean {

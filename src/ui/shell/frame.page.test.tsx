@@ -7,6 +7,7 @@ import {
   chatRepo,
   chatTabsAtom,
   chatTabsOfProjectAtom,
+  decisionsUnderWayAtom,
   defaultProjectSessionConfig,
   loadProjectsAction,
   MAX_OPEN_CHATS,
@@ -406,7 +407,7 @@ test('a page that fails while it is shown is replaced by the way out, which ends
   await expect.element(page.getByRole('dialog', { name: 'Close the window?' })).toBeVisible();
 });
 
-test('in a browser, a page that is closed asks first while a batch has not reached the engine', async () => {
+test('in a browser, a page that is closed asks first while a batch or a decision is still on its way', async () => {
   await open('/', [{ path: '/', element: <ClosingWindow /> }]);
   onTestFinished(() => appStore.set(batchRunAtom, null));
   const close = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
@@ -421,4 +422,7 @@ test('in a browser, a page that is closed asks first while a batch has not reach
   expect(close()).toBe(false);
   show('running');
   expect(close()).toBe(true);
+  appStore.set(decisionsUnderWayAtom, 1);
+  expect(close()).toBe(false);
+  appStore.set(decisionsUnderWayAtom, 0);
 });

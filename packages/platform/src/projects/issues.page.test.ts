@@ -60,6 +60,20 @@ test.each<IssueStatus>(['confirmed', 'draft'])(
   },
 );
 
+test('whoever dismisses a defect takes it from nobody who has confirmed it in another chat meanwhile', async () => {
+  const { issues } = getPlatform().data;
+  await issues.upsert(issue('theirs', 'The total is wrong', 'draft'));
+  await issues.upsert(issue('own', 'The total is wrong', 'draft'));
+  await appStore.set(loadIssuesAction, projectId);
+  await issues.upsert(issue('theirs', 'The total is wrong', 'confirmed'));
+  const dismiss = () => appStore.set(updateIssueStatus, { issueId: 'own', status: 'dismissed' });
+  await dismiss();
+  expect(await statuses()).toEqual({ theirs: 'confirmed', own: 'pending' });
+  expect(appStore.get(issuesAtom)[projectId]).toMatchObject([{ id: 'theirs' }]);
+  await dismiss();
+  expect(await statuses()).toEqual({ theirs: 'dismissed', own: 'dismissed' });
+});
+
 test.each<[IssueStatus, 'confirmed' | 'dismissed']>([
   ['draft', 'confirmed'],
   ['confirmed', 'dismissed'],

@@ -4,9 +4,11 @@ import { atom, type Getter } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { logOf } from '../bridge/telemetry.ts';
 import { getPlatform } from '../services/platformServices.ts';
+import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
+import { showToast } from '../state/toasts.ts';
 
 const log = logOf('issues', 'issues');
 
@@ -159,7 +161,7 @@ interface Decided {
 
 const settleCopiesAction = atom(
   null,
-  (_get, set, { changed, wasListed }: Decided): Promise<IssueRecord> =>
+  (get, set, { changed, wasListed }: Decided): Promise<IssueRecord> =>
     // Two that are confirmed at once would each make way for the other.
     navigator.locks.request(`zorvanta:issues:${changed.projectId}`, async () => {
       const { id, projectId, status } = changed;
@@ -174,9 +176,19 @@ const settleCopiesAction = atom(
       const known = isNews
         ? all.find(each => each.id !== id && each.status === status && isOfDefect(reported, each))
         : undefined;
-      const changes = copiesToChange(changed, status, all);
+      const copies = copiesToChange(changed, status, all);
+      // Whoever has confirmed it meanwhile would lose it without a word.
+      const unseen = copies.find(
+        ({ copy }) => copy.status === 'confirmed' && !isShownAsStored(get, copy),
+      )?.copy;
+      if (unseen) {
+        set(showIssueAction, unseen);
+        showToast(appStore, `“${unseen.title}” was confirmed elsewhere meanwhile, and stays in the list.`);
+      }
+      const listed = known ?? unseen;
+      const changes = unseen ? [] : copies;
       // The list has it already, by another chat.
-      if (known) changes.push({ copy: changed, status: 'pending' });
+      if (listed) changes.push({ copy: changed, status: 'pending' });
       for (const { copy, status: fate } of changes) {
         const edit = decidedAs(fate);
         await set(changeIssueAction, {
@@ -184,7 +196,7 @@ const settleCopiesAction = atom(
           edit: issue => (issue.status === copy.status ? edit(issue) : issue),
         });
       }
-      return known ?? changed;
+      return listed ?? changed;
     }),
 );
 

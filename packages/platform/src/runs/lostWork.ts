@@ -1,6 +1,12 @@
 // A machine that is closed in the middle of a run or batch does not say that it is over. Its record would keep everybody else
 // out of the project until that machine opens again.
-import type { BatchRunRecord, ProjectRunInProgressError, TestPlanV2Run } from '@zorvanta/shared-types';
+import type {
+  BatchRunRecord,
+  ProjectRecord,
+  ProjectRunInProgressError,
+  TestPlanV2Run,
+} from '@zorvanta/shared-types';
+import { askWebService, getWebClient } from '../bridge/webClient.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { STALE_RUNNING_RUN_MS } from './latestRuns.ts';
 import { readBatch } from './readBatch.ts';
@@ -17,7 +23,10 @@ const endOf = (batch: BatchRunRecord): BatchRunRecord => {
   return { ...batch, status: 'error', endedAt: now, updatedAt: now };
 };
 
-/** Ends what keeps the user out of a project, if nobody has heard of it for long. Tells whether it has. Never fails. */
+/**
+ * Ends what keeps the user out of a project, if nobody has heard of it for long, or nobody else may use the project any more.
+ * Tells whether it has. Never fails.
+ */
 export async function endLostHolder({ holderRunId }: ProjectRunInProgressError): Promise<boolean> {
   try {
     const { testPlanRuns, batchRuns } = getPlatform().data;
@@ -28,8 +37,11 @@ export async function endLostHolder({ holderRunId }: ProjectRunInProgressError):
       : { runs: run ? [run] : [], hiddenRunCount: 0 };
     const work = runs.length > 0 || !batchRun ? runs : [batchRun];
     // Of plans that are not the user's to see, somebody may be running one.
-    if (work.length === 0 || hiddenRunCount > 0 || !work.every(isLong)) return false;
-    for (const { id, status } of runs) if (status === 'running') await endLostRunOf(id);
+    if (work.length === 0 || hiddenRunCount > 0) return false;
+    const isLost = work.every(isLong);
+    if (!isLost && !(await areShutOut(work))) return false;
+    const reason = isLost ? MACHINE_LOST : SHARING_ENDED;
+    for (const { id, status } of runs) if (status === 'running') await endLostRunOf(id, reason);
     if (batchRun?.status === 'running') await batchRuns?.upsert(endOf(batchRun), { awaitCloud: true });
     return true;
   } catch (error) {
@@ -51,15 +63,28 @@ function isLong({
   return Date.now() - updatedAt > (isWrittenOnce ? LONGEST_RUN_MS : STALE_RUNNING_RUN_MS);
 }
 
+/** Whether others run them in a project that only the user may still use. The service no longer takes their end. */
+async function areShutOut(work: readonly Pick<TestPlanV2Run, 'projectId' | 'ranBy'>[]): Promise<boolean> {
+  const userId = getWebClient()?.userId?.();
+  if (!userId || !work.every(({ ranBy }) => ranBy && ranBy !== userId)) return false;
+  // Where the service fails, the copy on this machine may be older than the sharing.
+  const path = `/api/sync/entities/projects/${encodeURIComponent(work[0]!.projectId)}`;
+  const { entity: project } = await askWebService<{ entity?: ProjectRecord }>(path);
+  return project !== undefined && !project.orgShared && project.isOwner !== false;
+}
+
+const MACHINE_LOST = 'The machine that ran the plan was closed or lost its connection.';
+const SHARING_ENDED = 'The project is no longer shared with whoever ran the plan.';
+
 /** Lists leave out what is large, and a run is written as a whole. */
-async function endLostRunOf(id: string): Promise<void> {
+async function endLostRunOf(id: string, errorMessage: string): Promise<void> {
   const { testPlanRuns } = getPlatform().data;
   const run = await testPlanRuns.get(id, { bypassCache: true });
   if (run?.status !== 'running') return;
   const now = Date.now();
   const end: Partial<TestPlanV2Run> = {
     ...{ status: 'error', terminationReason: 'cut_off', endedAt: now, updatedAt: now },
-    errorMessage: 'The machine that ran the plan was closed or lost its connection.',
+    errorMessage,
   };
   await testPlanRuns.upsert({ ...run, ...end }, { awaitCloud: true });
 }

@@ -169,6 +169,28 @@ test('a run that may not begin says why, also to somebody who has gone elsewhere
   expect(getRunPhase(id)).toBe('idle');
 });
 
+test('a run that is stopped while it is still prepared leaves the plan its chat, however late that ends', async () => {
+  const { id } = await newPlan('Stopped early');
+  await startPlanRun(id);
+  const { chatSessionId } = await storedPlan(id);
+  const { testPlans } = getPlatform().data;
+  const answer = Promise.withResolvers<void>();
+  const { get } = testPlans;
+  const reading = vi.spyOn(testPlans, 'get').mockImplementationOnce(async (...asked) => {
+    await answer.promise;
+    return get.apply(testPlans, asked);
+  });
+  const createSession = vi.spyOn(chatRepo, 'createSession');
+  const running = startPlanRun(id);
+  await expect.poll(() => reading).toHaveBeenCalled();
+  await stopPlanRun(id);
+  await running;
+  answer.resolve();
+  await expect.poll(() => createSession).toHaveResolved();
+  await expect.poll(async () => (await storedPlan(id)).chatSessionId).toBe(chatSessionId);
+  vi.restoreAllMocks();
+});
+
 test('"once as admin" runs the plan once with that account, and the saved plan keeps its own', async () => {
   const startRun = vi.spyOn(ReplayRunner.prototype, 'startRun');
   const { id } = await newPlan('Buy a lamp');

@@ -180,6 +180,8 @@ class PlanRun {
     const { signal } = this.#stopping;
     if (signal.aborted) return;
     const { session, start, giveUp } = await prepare();
+    // Whoever has stopped it does not wait for a slow network.
+    if (this.#hasEnded) return giveUp?.();
     this.#giveUp = giveUp;
     this.#note({ sessionId: session.id });
     const runner = await getOrCreateRunner(session);

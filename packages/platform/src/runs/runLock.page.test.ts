@@ -7,7 +7,7 @@ import { clientOf } from '../bridge/standClient.fixture.ts';
 import { setWebClient } from '../bridge/webClient.ts';
 import { createEntityRepositories, deleteCloudCache } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
-import { setPlatform } from '../services/platformServices.ts';
+import { getPlatform, setPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { startBatch } from './batches.ts';
 import { latestRunOf, loadLatestRunAction } from './latestRuns.ts';
@@ -108,6 +108,36 @@ test('a closed laptop keeps nobody out of the project for long, and a long run d
   );
   const statusOf = ({ id: own }: { id: string }) => records.find(({ id }) => id === own)?.status;
   expect([left, batch, admitted].map(statusOf)).toEqual(['error', 'error', 'running']);
+  await storeRun({ ...admitted, status: 'passed' });
+});
+
+test('a colleague’s run holds the project only as long as it is shared', async () => {
+  const anna = stand.accounts.named('Anna');
+  const shareWithOthers = (orgShared: boolean) =>
+    stand.records.put(stand.accounts.named('Ben'), 'projects', {
+      ...{ ...times, id: 'own', name: 'Bulb shop' },
+      orgShared,
+    });
+  // What this machine has read before it was shared tells nothing, also while the service does not.
+  shareWithOthers(false);
+  await getPlatform().data.projects.get('own');
+  shareWithOthers(true);
+  stand.disturb = ({ method, path }) =>
+    method === 'GET' && path.endsWith('/projects/own') ? json({}, 503) : undefined;
+  const held = { ...newRun(), projectId: 'own', ranBy: anna.id };
+  stand.records.put(anna, 'test-plan-runs', held);
+  await expect(storeRun({ ...newRun(), projectId: 'own' })).rejects.toThrow('started by Anna');
+  stand.disturb = () => undefined;
+
+  shareWithOthers(false);
+  expect(() => stand.records.put(anna, 'test-plan-runs', { ...held, status: 'passed' })).toThrow('not owned');
+  const admitted = { ...newRun(), projectId: 'own' };
+  await storeRun(admitted);
+  const stored = stand.records.all<TestPlanV2Run>('test-plan-runs').find(({ id }) => id === held.id);
+  expect(stored).toMatchObject({
+    status: 'error',
+    errorMessage: expect.stringContaining('no longer shared'),
+  });
   await storeRun({ ...admitted, status: 'passed' });
 });
 

@@ -2,6 +2,7 @@ import { isOfDefect, issueFromCard, type ReportedIssue, settlesSighting } from '
 import {
   appStore,
   decideOnIssue,
+  decisionsUnderWayAtom,
   dismissedIssuesAtom,
   type IssueDecision,
   type IssueDecisions,
@@ -90,6 +91,7 @@ export function useIssueDecisions(
     const before = state === 'resolved' || state === 'listed' ? undefined : state;
     const click: Click = { now };
     setClicks(all => new Map(all).set(issue.id, click));
+    appStore.set(decisionsUnderWayAtom, count => count + 1);
     saving.current = saving.current.then(async () => {
       try {
         await decideOnIssue(message, issueFromCard(issue, chat), { before, now });
@@ -100,6 +102,7 @@ export function useIssueDecisions(
         console.error('[findings] A decision was not stored:', error);
         showToast(appStore, `Couldn't save what you decided on "${issue.title}"`, { kind: 'error' });
       }
+      appStore.set(decisionsUnderWayAtom, count => count - 1);
       setClicks(all => {
         const others = new Map(all);
         if (all.get(issue.id) === click) others.delete(issue.id);

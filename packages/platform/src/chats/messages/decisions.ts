@@ -1,4 +1,5 @@
 import type { ChatMessage, IssueRecord } from '@zorvanta/shared-types';
+import { atom } from 'jotai';
 import { joinOtherWindows } from '../../bridge/otherWindows.ts';
 import { storeIssueDecisionAction } from '../../projects/issues.ts';
 import { chatRepo } from '../../records/index.ts';
@@ -36,6 +37,12 @@ export interface IssueDecisions {
   /** Ids of the issues that were confirmed on this very card. Agents note there what was confirmed elsewhere, too. */
   confirmedHere?: string[];
 }
+
+/**
+ * So many decisions on issues are shown and not yet stored. What agents elsewhere have found lies with the web service alone,
+ * which has to answer first.
+ */
+export const decisionsUnderWayAtom = atom(0);
 
 /**
  * Decides on an issue, or takes a decision back, in the list of issues and on the card. When one of the two cannot be
