@@ -62,7 +62,10 @@ async function nameWhenRead(
   firstMessage: string,
   onNamed: (session: ChatSession) => void,
 ): Promise<void> {
-  const read = await withoutSecrets(session.id, firstMessage);
+  // An engine elsewhere keeps to itself what it has read, and this page may be closed before it answers.
+  const read = llmAccessService.othersPay
+    ? withoutStatedPasswords(withoutObviousSecrets(firstMessage), HIDDEN)
+    : await withoutSecrets(session.id, firstMessage);
   if (read === undefined) return;
   // "Does Kettle-7 work?" says to nobody what it is, but the project knows.
   const stored = await storedSecretsIn(accounts, session.projectId, read);
@@ -94,10 +97,6 @@ async function withoutSecrets(sessionId: string, text: string): Promise<string |
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
     const read = messages.find(message => message.role === 'user' && message.text === text);
     if (read?.passwords) return withoutToldPasswords(read, () => HIDDEN);
-    // An engine elsewhere keeps to itself what it has read.
-    const isAnswered = messages.some(({ role }) => role === 'model');
-    if (llmAccessService.othersPay && isAnswered)
-      return withoutStatedPasswords(withoutObviousSecrets(text), HIDDEN);
   }
   return undefined;
 }
