@@ -25,7 +25,7 @@ export const fieldActions: ActionHandlers<'type_text_at' | 'set_focused_input_va
       isPart,
       pressEnter: args.pressEnter === true,
     });
-    const isOpen = written.isOpen || (isOpenCell && !args.pressEnter);
+    const isOpen = !written.error && (written.isOpen || (isOpenCell && !args.pressEnter));
     return { metadata: describeWrite(session, field, { ...written, isOpen }) };
   },
 

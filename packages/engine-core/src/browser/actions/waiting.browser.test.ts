@@ -20,11 +20,22 @@ const TEXTS = `<!doctype html><title>Texts</title><style>
   if (location.hash === '#leaves') setTimeout(() => { location.href = '/next?ms=500' }, 300);
 </script>`;
 
+/** Its worker counts what a list holds once the list is there. */
+const COUNTING = `<!doctype html><title>Counting</title><h1>Budget</h1><p id=shown></p><script>
+  const worker = new Worker('/count.js');
+  worker.onmessage = () => { shown.textContent = 'Accounts 7' };
+  setTimeout(() => { shown.textContent = 'Accounts 0'; worker.postMessage({ id: 1 }) }, 2500);
+</script>`;
+
 const stand = openAgentBrowser();
 const { act, sessionId } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
 beforeAll(async () => {
-  app = await startTestApp({ '/texts': TEXTS });
+  app = await startTestApp({
+    '/texts': TEXTS,
+    '/counting': COUNTING,
+    '/count.js': 'onmessage = () => setTimeout(() => postMessage({ id: 1 }), 250)',
+  });
 });
 afterAll(() => app.close());
 
@@ -58,6 +69,12 @@ test('a text is found where people can read it', async () => {
     expect(await waitFor(text), text).toContain(`Text "${text}" not found within 1s.`);
   }
 }, 90_000);
+
+test('what comes with a text is told with it', async () => {
+  await act('navigate', { url: `${app.url}/counting` });
+  const { aiSnapshot } = await act('wait_for_element', { textContent: 'Accounts', timeoutSeconds: 5 });
+  expect(aiSnapshot).toContain('Accounts 7');
+});
 
 test('nobody reads what lies below a splash screen that never goes', async () => {
   await act('navigate', { url: `${app.url}/texts` });

@@ -1,7 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { CLICK_EFFECT_SETTLE_MS } from '../../errors/clickEffect.ts';
 import { waitCanvasNotVisibleError, waitNotFoundError } from '../../errors/waitToolCoaching.ts';
 import { identifierLabelAnchors, pageSnapshotSatisfiesTarget } from '../../evidence/verificationEvidence.ts';
+import { comeToRest } from '../activity/atRest.ts';
 import { noteLateDownload } from '../activity/settle.ts';
 import { DOMINANT_SHARE } from '../capture/captureState.ts';
 import { inOneLine } from '../guards/quote.ts';
@@ -39,7 +41,11 @@ export const waitingActions: ActionHandlers<'wait' | 'wait_for_element'> = {
     let isPainted = false;
     do {
       const round = Math.min(ROUND_MS, left(seconds));
-      if (await showsText(session.page, text, round, left(seconds))) return {};
+      if (await showsText(session.page, text, round, left(seconds))) {
+        // A heading comes before its list, and a sum as 0 before it is added up.
+        await comeToRest(session.page, 0, CLICK_EFFECT_SETTLE_MS);
+        return {};
+      }
       isPainted = await isMostlyPainted(session.page);
       session.signal.throwIfAborted();
       if (session.page.isClosed()) break;

@@ -23,6 +23,18 @@ test.each([
     refs: ['r1', 'r1c2'],
   },
   {
+    what: 'the next cell of a row, after another row',
+    read: table(['1', 'Lamp', '12'], ['2', '', '']),
+    now: table(['1', 'Rug', '12'], ['2', 'Sofa', '']),
+    refs: ['r1', 'r1c2'],
+  },
+  {
+    what: 'the next cell of a row, after its number was written into another row',
+    read: table(['1', 'Lamp', '12'], ['2', '', '']),
+    now: table(['1', 'Lamp', '2'], ['2', 'Sofa', '']),
+    refs: ['r1', 'r1c2'],
+  },
+  {
     what: 'an entry with a new name',
     read: list('Desk', 'Rug'),
     now: list('Sofa', 'Rug'),
@@ -30,7 +42,7 @@ test.each([
   },
 ])('what the agent has written leaves its references as they are: $what', ({ read, now, refs }) => {
   for (const ref of refs) {
-    expect(otherPlaceOf(ref, read, now, ['Sofa'])).toBeUndefined();
+    expect(otherPlaceOf(ref, read, now, ['Rug', 'Sofa', '2'])).toBeUndefined();
     expect(otherPlaceOf(ref, read, now, [])).toBeDefined();
   }
 });
@@ -43,6 +55,19 @@ test('a cell is not taken for that of another column which has come in its place
 test('an entry that the app has put elsewhere under its new name is not taken for the one that was there', () => {
   const [read, now] = [list('Desk', 'Rug', 'Vase'), list('Art', 'Desk', 'Vase')];
   for (const ref of ['b0', 'b1']) expect(otherPlaceOf(ref, read, now, ['Art'])).toBeDefined();
+});
+
+test('an entry is not taken for a new one that the agent has put before it', () => {
+  for (const names of [['Desk'], ['Desk', 'Rug']]) {
+    const added = names.map(name => `New ${name}`);
+    // It has clicked the entry by its name before.
+    for (const written of [added, ['Desk', ...added]])
+      expect(otherPlaceOf('b0', list(...names), list(...added, ...names), written)).toBeDefined();
+  }
+  expect(
+    otherPlaceOf('b0', list('Desk'), list('Sofa', ''), ['Sofa']),
+    'a new empty one below',
+  ).toBeUndefined();
 });
 
 test('of two entries that say the same, each is as good as the other, but not under another caption', () => {

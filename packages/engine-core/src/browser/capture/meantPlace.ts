@@ -88,7 +88,13 @@ function isWritten(was: Place, is: Place, written: readonly string[]): boolean {
   if (was.isCell && was.others.length === is.others.length)
     return is.others.some((texts, index) => texts !== was.others[index] && written.includes(texts));
   const isNew = (text: string) => is.texts.includes(text) && !was.texts.includes(text);
-  return written.some(isNew) && was.others.every((texts, index) => texts === is.others[index]);
+  // It may have written into several of them.
+  const isKept = (texts: string, index: number) =>
+    is.others[index]?.split(',').every(text => texts.split(',').includes(text) || written.includes(text));
+  // What stood here stands elsewhere when new entries have come before it.
+  const beside = is.others.join().split(',');
+  const hasMoved = (text: string) => beside.includes(text) && !is.texts.includes(text);
+  return written.some(isNew) && was.others.every(isKept) && !was.own.some(hasMoved);
 }
 
 const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts).slice(0, 2).join(' ');

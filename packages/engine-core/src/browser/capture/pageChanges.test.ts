@@ -79,6 +79,15 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
     field(''),
     [{ what: 'value', name: 'City', before: 'Ulm', after: '' }],
   ],
+  [
+    'a form asks for the next thing, in the place of the last one',
+    { role: 'textbox', name: 'First name', text: 'Anna' },
+    { role: 'textbox', name: 'Email' },
+    [
+      { what: 'came', name: 'Email' },
+      { what: 'gone', name: 'First name' },
+    ],
+  ],
   ['an entry is added', list(item('A')), list(item('A'), item('B')), [{ what: 'came', name: 'B' }]],
   [
     'one of several equal rows goes',
@@ -126,4 +135,12 @@ test.each<[string, OutlineNode, OutlineNode, object[]]>([
   expect(found).toEqual(changes.map(change => expect.objectContaining(change)));
   // Another document has other references, but its changes are the same.
   expect(findChanges([before], [after], false)).toEqual(found);
+});
+
+test('a grid uses one field for each of its cells in turn, and no caption is taken for what it holds', () => {
+  const cell = (name: string, text: string): OutlineNode => ({ role: 'combobox', name, text, ref: 'e1' });
+  expect(findChanges([cell('Payee', 'Shop')], [cell('Notes', 'Milk')], true)).toMatchObject([
+    { what: 'text', before: 'Payee', after: 'Notes' },
+    { what: 'value', name: 'Notes', before: 'Shop', after: 'Milk' },
+  ]);
 });

@@ -70,7 +70,7 @@ export function findChanges(
   const replaced = findReplaced(gone, came, pairs);
   const changes = [
     ...asChanges(came, 'came'),
-    ...replaced.map(([old, thing]) => became(thing, old.name, thing.name)),
+    ...replaced.map(([old, thing]) => became('text', thing, old.name, thing.name)),
     ...pairs.flatMap(pair => compare(earlier[pair.before]!, later[pair.after]!)),
     ...asChanges(gone, 'gone'),
     ...findMoved(pairs, later),
@@ -247,9 +247,9 @@ function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]):
   return replaced;
 }
 
-/** "Align right" does not become "Blur": these are two tools, one after the other in the same place. */
+/** "Align right" does not become "Blur": these are two tools or fields, one after the other in the same place. */
 const areOther = (old: Thing, thing: Thing): boolean =>
-  [old, thing].every(({ role, isTitled }) => isTitled || role === 'button') &&
+  [old, thing].every(({ role, isTitled }) => isTitled || role === 'button' || FIELDS.has(role)) &&
   !contentWords(old.name).some(word => contentWords(thing.name).includes(word));
 
 /** A row that is new takes nobody's place, though another has gone there. */
@@ -276,8 +276,9 @@ function asChanges(things: readonly Indexed[], what: 'came' | 'gone'): PageChang
 
 function compare(before: Thing, after: Thing): PageChange[] {
   const changes: PageChange[] = [];
-  if (before.name !== after.name) changes.push(became(after, before.name, after.name));
-  if (before.value !== after.value) changes.push(became(after, before.value ?? '', after.value ?? ''));
+  if (before.name !== after.name) changes.push(became('text', after, before.name, after.name));
+  if (before.value !== after.value)
+    changes.push(became('value', after, before.value ?? '', after.value ?? ''));
   if (before.states !== after.states) {
     const [old, now] = [before.states.split(' '), after.states.split(' ')];
     const isNow = now.filter(state => state && !old.includes(state));
@@ -289,10 +290,12 @@ function compare(before: Thing, after: Thing): PageChange[] {
   return changes;
 }
 
-const became = ({ role, name }: Thing, before: string, after: string): PageChange => ({
-  what: FIELDS.has(role) ? 'value' : 'text',
-  ...{ role, name, before, after },
-});
+const became = (
+  what: 'text' | 'value',
+  { role, name }: Thing,
+  before: string,
+  after: string,
+): PageChange => ({ what, role, name, before, after });
 
 /** The new order, from the first thing that stands elsewhere. */
 function findMoved(pairs: readonly Pair[], later: readonly Thing[]): PageChange[] {

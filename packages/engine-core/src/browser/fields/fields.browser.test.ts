@@ -350,6 +350,15 @@ describe('type_text_at', () => {
   });
 });
 
+test('what was not written stands in no field', async () => {
+  const ref = await show(
+    `<table><tr><td>Oslo</td><td aria-label="Field" ondblclick="this.innerHTML = '<input readonly>'; this.firstChild.focus()">old</td></tr></table>`,
+  );
+  const { metadata } = await act('type_text_at', { ref, text: 'fresh' });
+  expect(metadata?.error).toContain('nothing was written');
+  expect(metadata?.note).toBeUndefined();
+});
+
 describe('the text never goes into another field', () => {
   test('when frames have active elements, too', async () => {
     const frame = (name: string) =>

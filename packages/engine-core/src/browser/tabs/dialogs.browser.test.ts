@@ -40,7 +40,11 @@ test('an agent can cancel a dialog, answer a prompt, and stay on a page', async 
     expect.stringContaining('with the text "Plan B"'),
     '"Plan B"',
   ]);
-  await act('click_at', { ref: refOf(await act('snapshot'), 'checkbox') });
+  const box = refOf(await act('snapshot'), 'checkbox');
+  const { metadata } = await act('click_at', { ref: box, dialogAnswer: 'cancel' });
+  expect(metadata?.note, 'nobody has asked').toBe(
+    'The browser showed no dialog, so there was nothing to answer or cancel.',
+  );
   const stayed = await act('navigate', { url: '/obstacles/toast', dialogAnswer: 'cancel' });
   expect(stayed.metadata?.note).toMatch(/leave it.*cancelled/);
   expect(stayed.url).toMatch(/dialogs$/);

@@ -26,9 +26,9 @@ export interface WindowHost {
  * they are answered at once, and the agent reads about them.
  */
 export class PageDialogs {
-  count = 0;
   /** "cancel", or a text for a prompt. Nothing accepts them as they are. */
-  wanted: string | undefined;
+  private wanted: string | undefined;
+  private hasAnswered = false;
   private readonly session: WindowHost;
   private told = 0;
   private rowBegan = 0;
@@ -40,8 +40,17 @@ export class PageDialogs {
     session.context.on('dialog', dialog => void this.answer(dialog));
   }
 
-  /** The next answer to the agent has room for its own dialogs. */
+  /** What the dialogs of the next action are answered. */
+  expect(answer: string | undefined): void {
+    this.wanted = answer;
+    this.hasAnswered = false;
+  }
+
+  /** Call it after the action. The next answer to the agent has room for its own dialogs. */
   startTelling(): void {
+    // Whoever believes to have cancelled something takes what has happened for a fault.
+    if (this.wanted && !this.hasAnswered)
+      this.session.note('The browser showed no dialog, so there was nothing to answer or cancel.');
     this.told = 0;
   }
 
@@ -52,7 +61,7 @@ export class PageDialogs {
   }
 
   private async answer(dialog: Dialog): Promise<void> {
-    this.count += 1;
+    this.hasAnswered = true;
     const answer = this.answerTo(dialog);
     this.tell(dialog, answer);
     const page = dialog.page();

@@ -51,7 +51,7 @@ export class SessionTabs {
 
   /** What the agent answers to the dialogs of its next action, if it does not just accept them. */
   set dialogAnswer(answer: string | undefined) {
-    this.dialogs.wanted = answer;
+    this.dialogs.expect(answer);
   }
 
   /** Settles when the agent next cancels that a page is left. */
@@ -148,7 +148,7 @@ export class SessionTabs {
       pages.tab1 = [await this.windows.openOwn()];
     }
     if (pages.tab2.length === 0 && this.activeTab === 'tab2') {
-      this.session.note('A tab has closed by itself. This is the tab that is left.');
+      this.session.note('The tab that was open is gone. This is the one that is left.');
       this.activeTab = 'tab1';
     }
     if (this.isExtensionSession) await this.showExtension(pages.tab1[0]!);

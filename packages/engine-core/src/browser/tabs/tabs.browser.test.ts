@@ -123,7 +123,7 @@ test('a session outlives the pages that close or crash', async () => {
   await livePage().close();
   expect(await act('screenshot')).toMatchObject({
     url: back.url,
-    metadata: { note: expect.stringMatching(/closed by itself/) },
+    metadata: { note: 'The tab that was open is gone. This is the one that is left.' },
   });
 
   await Promise.all([

@@ -33,8 +33,8 @@ export async function findByLabel(
   purpose: 'click' | 'typing',
   hints: Hints,
 ): Promise<ResolvedTarget> {
-  const inBox = hints.ref && (await findInBox(session, hints.ref, label, purpose));
-  if (inBox) return { element: inBox };
+  const inBox = hints.ref ? await findInBox(session, hints.ref, label, purpose) : undefined;
+  if (inBox && !inBox.isVague) return inBox;
   const { offers, inOutline } = await findInTime(session, label, purpose);
   const [named, another] = inOutline;
   if (named && !another) return { element: named };
@@ -51,9 +51,10 @@ export async function findByLabel(
   }
   const name = shorten(label);
   const around = element && count === 1 && hints.ref && (await findByReference(session, hints.ref));
-  if (around && (await askElement(around, 'holdsOnlyOthers')))
-    return { unresolved: { error: `"${name}" is not in ${hints.ref}, so nothing was done.` } };
-  if (element) return { element };
+  const isElsewhere = around && (await askElement(around, 'holdsOnlyOthers'));
+  if (element && !isElsewhere) return { element };
+  if (inBox) return inBox;
+  if (isElsewhere) return { unresolved: { error: `"${name}" is not in ${hints.ref}, so nothing was done.` } };
   const kind = purpose === 'typing' ? 'text field' : 'control';
   const error = another
     ? `"${name}" fits several controls, so nothing was done: ${session.view.outlines.refsOf(label).slice(0, MOST_NAMED).join(', ')}. Use a ref or coordinates to say which.`
@@ -63,18 +64,19 @@ export async function findByLabel(
   return { unresolved: { error } };
 }
 
-/** Nothing unless exactly one thing in it is clearly called so. */
+/** Nothing unless exactly one thing in it is called so. */
 async function findInBox(
   session: BrowserSession,
   ref: string,
   label: string,
   purpose: 'click' | 'typing',
-): Promise<ElementHandle | undefined> {
+): Promise<{ element: ElementHandle; isVague: boolean } | undefined> {
   const box = await findByReference(session, ref);
   const frame = await box?.ownerFrame();
   if (!box || !frame) return undefined;
   const { count, isVague } = await askElement(box, 'findNamedIn', label, purpose);
-  return count === 1 && !isVague ? elementFromPage(frame, 'namedElement') : undefined;
+  const element = count === 1 && (await elementFromPage(frame, 'namedElement'));
+  return element ? { element, isVague } : undefined;
 }
 
 /** Counts change with what the same answer did before. */

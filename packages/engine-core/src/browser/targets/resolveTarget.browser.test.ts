@@ -366,6 +366,32 @@ test('a control is not taken from another row than the one that is named with it
   expect(await find({ label: 'Delete', ref: refOf(outline, 'button "Sell"') })).toBe('x');
 });
 
+test.each<[what: string, html: string, label: string, purpose: 'click' | 'typing']>([
+  [
+    'a plain cell, though a bar in the chart says the same',
+    '<table><tr><td id="x">Design</td><td>4 days</td></tr></table><div style="cursor:pointer">Design</div>',
+    'Design',
+    'click',
+  ],
+  [
+    'a field beside its words, though another one is called so',
+    '<table><tr><td>Value <input id="x"></td><td>Rule 2</td></tr></table><input aria-label="Value">',
+    'Value',
+    'typing',
+  ],
+])('what is named with its row is taken from there: %s', async (_what, html, label, purpose) => {
+  await show(html);
+  expect(await find({ label, ref: refOf(await act('snapshot'), 'row [') }, purpose)).toBe('x');
+});
+
+test('a part of a name in a row that is named with it is not enough where another control is called so', async () => {
+  await show(`<table><tr><td>Post 1 <button id="draft">Save as draft</button></td><td>new</td></tr></table>
+    <footer><button id="x">Save</button></footer>`);
+  const ref = refOf(await act('snapshot'), 'row [');
+  expect(await find({ label: 'Save', ref })).toContain('is not in');
+  expect(await find({ label: 'draft', ref })).toBe('draft');
+});
+
 test('a control of the row that is named with it comes before a menu that has opened, and the form that has the focus', async () => {
   await show(`<section><p>Mug <button id="x" style="margin-left:300px">Delete</button></p></section><form><input autofocus><button>Delete</button></form>
     <ul hidden style="${PANEL}"><li><button>Delete</button></li><li><button>Copy</button></li></ul>`);

@@ -52,8 +52,11 @@ export function findNamed(label: string, purpose: 'click' | 'typing', joinsTwins
 export function findNamedIn(box: Element, label: string, purpose: 'click' | 'typing'): NamedControls {
   const isForTyping = purpose === 'typing';
   const fitOf = isForTyping ? fitOfField : fitOfControl;
-  const fitInBox: Fitting = (element, wanted) =>
-    isWithin(element, box) ? fitOf(element, wanted) : undefined;
+  const fitInBox: Fitting = (element, wanted) => {
+    const fit = isWithin(element, box) ? fitOf(element, wanted) : undefined;
+    // "Save as draft" is not "Save", which may stand outside of the box.
+    return fit === FIT.partly || fit === FIT.besidePartly ? undefined : fit;
+  };
   return choose(bestMatches(new Wanted(label), fitInBox), isForTyping, true);
 }
 
