@@ -6,6 +6,8 @@ export interface Patience {
   server: number;
   /** The first page of a session, in each of its two attempts. */
   startPage: number;
+  /** The search for the place where the app signs people in. While other agents work as well, each of its pages takes seconds. */
+  signInSearch: number;
   /** A bot protection: many let a browser in by themselves after some seconds. */
   challenge: number;
   /** A script that an agent runs. */
@@ -20,6 +22,7 @@ export const USUAL_PATIENCE: Readonly<Patience> = {
   page: 10_000,
   server: 60_000,
   startPage: 15_000,
+  signInSearch: 60_000,
   challenge: 15_000,
   script: 10_000,
   busyPage: 15_000,

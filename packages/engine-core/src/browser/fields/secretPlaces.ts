@@ -49,8 +49,11 @@ export async function ownerOf(page: Page): Promise<string> {
   return isOfBrowser ? url : String(origin);
 }
 
-/** Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. */
-async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean> {
+/**
+ * Whether stored secrets may reach this address: it is the app's, the app signs in there, or the user has named it. Nothing
+ * when the time was too short to find that out.
+ */
+async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean | undefined> {
   const { config, route } = session;
   // Nobody tells whose document it is.
   if (address === 'null') return false;
@@ -98,14 +101,19 @@ export async function refuseSecret(
   const name = inOneLine(field.name);
   const document = await documentOf(field.frame);
   const isOwn = await isOwnFrame(session, field.frame);
-  if (!isOwn && !(/^http/.test(document.url()) && (await mayHaveSecrets(session, document.url())))) {
+  const mayBeThere =
+    isOwn || (/^http/.test(document.url()) && (await mayHaveSecrets(session, document.url())));
+  if (mayBeThere === undefined) return tooSlowFor(document.url());
+  if (!mayBeThere) {
     return `"${name}" belongs to ${hostOf(document.url())}, which the page only shows in a frame, so the secret was not typed. Use a password field of the app itself. If the app signs in there, the user has to say so, with that address, in the chat or in the project's memory.`;
   }
   const page = document.page();
   const owner = document === page.mainFrame() ? [] : [document.url()];
   const places = [await ownerOf(page), ...owner, ...(field.sendsTo ?? [])];
   for (const place of new Set(places)) {
-    if (await mayHaveSecrets(session, place)) continue;
+    const isAllowed = await mayHaveSecrets(session, place);
+    if (isAllowed) continue;
+    if (isAllowed === undefined) return tooSlowFor(place);
     return `"${inOneLine(credential.name)}" was not stored for ${hostOf(place)}, to which "${name}" belongs, so it was not typed. That is no fault of the app. If the test needs that account there, the user has to say so once, with that address, in the chat or in the project's memory.`;
   }
   const isSecretField =
@@ -117,6 +125,9 @@ export async function refuseSecret(
     return undefined;
   return `"${name}" is no password field, so the secret was not typed. Use the password field. A secret for another field goes by that field's name among the project's credentials.`;
 }
+
+const tooSlowFor = (place: string): string =>
+  `The search for a way from the app to ${hostOf(place)} took too long, so nothing was typed. That is no fault of the app. Type the secret again. If that fails as well, the user has to say that the app signs in there, with that address, in the chat or in the project's memory.`;
 
 const hostOf = (address: string): string => URL.parse(address)?.host || 'a document without an address';
 

@@ -2,7 +2,7 @@ import type { ElementHandle } from 'playwright-core';
 import { isLogin } from '../../accounts/projectCredentials.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { hearLastAnswer } from '../guards/watchForBlocks.ts';
-import { withLimit } from '../limits.ts';
+import { untilAborted, withLimit } from '../limits.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
@@ -24,7 +24,8 @@ export async function typeCredential(
   if (refused) return { metadata: { error: refused } };
   if (!field) return { metadata: { error: 'No field got the focus, so the credential was not typed.' } };
   const name = String(args.credentialName);
-  const misplaced = await refuseSecret(session, field, { name, secret });
+  // The search for the app's sign-in may take a minute.
+  const misplaced = await untilAborted(session.signal, refuseSecret(session, field, { name, secret }));
   if (misplaced) return { metadata: { error: misplaced } };
   if (!isLogin(session.config, secret)) {
     const scripted = await refuseAfterScript(field.frame.page());

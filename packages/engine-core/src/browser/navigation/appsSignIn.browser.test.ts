@@ -1,8 +1,10 @@
 // Apps send people to sign in by many ways. An agent that has an account gets in by each of them, and only by those.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
+import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { typeCredential } from '../fields/typeCredential.ts';
 
@@ -102,6 +104,7 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
   comments: () => ({
     '/': `<article><a href="${at('evil', '/login')}">Sign in</a> <a href="#/login">Hi</a></article>${ASKS_WHO}`,
   }),
+  'never-answers': () => ({ '/start': `302 ${keys()}` }),
   'short-links': () => ({ '/': home(''), '/r/4711': `302 ${at('evil', '/login')}` }),
   'new-window': search => ({
     '/login': passwordForm(`target="_blank" action="/on${search}"`),
@@ -119,6 +122,7 @@ const server = createServer(async (request, response) => {
   for await (const part of request) body += part;
   if (body.includes(PASSWORD)) got.add(site);
   if (/^\w+=$/.test(body)) askedWithNothing.add(site);
+  if (site === 'never-answers' && pathname !== '/start') return;
   const answer = SITES[site]?.(search)[pathname] ?? 'Welcome';
   const [, status, location] = /^(30\d) (.*)/.exec(answer) ?? [];
   if (location) response.writeHead(Number(status), { location }).end();
@@ -142,7 +146,7 @@ afterAll(() => {
 beforeEach(() => got.clear());
 
 function openApp(site: string, path = '/') {
-  const { act } = openSession({
+  const { act, sessionId } = openSession({
     initialUrl: at(site, path),
     hasProvisionedLoginIdentity: true,
     loginCredentialIdentities: [LOGIN],
@@ -159,7 +163,7 @@ function openApp(site: string, path = '/') {
     await act('click_at', { label: 'Sign in' });
     return metadata?.error;
   };
-  return { act, signIn };
+  return { act, signIn, sessionId };
 }
 
 test.each([
@@ -181,6 +185,33 @@ test.each([
   expect(await openApp(site).signIn(...labels)).toBeUndefined();
   expect([...got]).toEqual([signsInAt]);
   expect([...askedWithNothing]).toEqual([]);
+});
+
+test('where the time is too short to find out, the password is typed at the next attempt', async () => {
+  const { act } = openApp('own-path');
+  const type = async () =>
+    (await act('type_project_credential_at', { credentialName: 'Shop' })).metadata?.error;
+  const { signInSearch } = service.patience;
+  Object.assign(service.patience, { signInSearch: 1 });
+  await act('click_at', { label: 'Anmelden' });
+  const refusal = await type();
+  Object.assign(service.patience, { signInSearch });
+  expect(refusal).toMatch(/to keys\S* took too long, so nothing was typed.*the user has to say/);
+  expect(await type()).toBeUndefined();
+});
+
+test('whoever stops an agent during the search goes on with the same page', async () => {
+  const { act, sessionId } = openApp('never-answers', '/start');
+  await act('screenshot');
+  const { page, config } = service.browserOf(sessionId)!;
+  const type = { sessionId, config, action: 'type_project_credential_at', args: { credentialName: 'Shop' } };
+  const stop = new AbortController();
+  const stopped = expect(service.invoke(type as BrowserActionRequest, stop.signal)).rejects.toBe('enough');
+  await pause(2000);
+  stop.abort('enough');
+  await stopped;
+  await act('screenshot');
+  expect(service.browserOf(sessionId)!.page).toBe(page);
 });
 
 test.each([

@@ -9,10 +9,11 @@ import type { BrowserSession } from '../sessions/session.ts';
 import { isNamedForSecrets, siteOf } from './boundary.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
 
-const LIMIT_MS = 15_000;
 /** Many pages draw their controls, or go on to the sign-in, only after they have loaded. */
 const DRAWING_MS = 5000;
 const LEAVING_MS = 2000;
+/** On a busy machine, or in a slow app, what a page does next takes about as long as to open it. */
+const OPENINGS = 3;
 /** To the app's sign-in page, from there to another company's, and from there to the one of the user's own. */
 const MOST_STEPS = 4;
 const MOST_WAYS = 5;
@@ -48,14 +49,14 @@ const visibleInput = (kinds: string[]): string => `input:is(${kinds.join()}):vis
 /** More would be what people have written, and their forms lead where they like. */
 const LONGEST_SIGN_IN_TEXT = 1000;
 
-/** Whether the app leads new visitors to this host. Asked once for each. */
-export function isAppsSignIn(session: BrowserSession, host: string): Promise<boolean> {
+/** Whether the app leads new visitors to this host; nothing when that could not be found out. Asked once for each. */
+export function isAppsSignIn(session: BrowserSession, host: string): Promise<boolean | undefined> {
   const { appsSignIns } = session.route;
   const answer =
     appsSignIns.get(host) ??
     findWay(session, host).catch(() => {
       appsSignIns.delete(host); // On a busy machine the next search may come to its end.
-      return false;
+      return undefined;
     });
   appsSignIns.set(host, answer);
   return answer;
@@ -77,7 +78,8 @@ async function findWay(session: BrowserSession, host: string): Promise<boolean> 
   const visitor = new Visitor(context, session, { host, merelyLinked, arrive: () => arrive(true) });
   const search = Promise.allSettled(entrancesOf(session).map(address => visitor.signIn(address, MOST_STEPS)));
   try {
-    return await withLimit('way to sign in', LIMIT_MS, Promise.race([arrival, search.then(() => false)]));
+    const { signInSearch } = session.host.patience;
+    return await withLimit('way to sign in', signInSearch, Promise.race([arrival, search.then(() => false)]));
   } finally {
     await context.close();
   }
@@ -194,6 +196,9 @@ class Visitor {
     await Promise.allSettled([
       ...acts.map(act => this.leaveBy(act, page, { address, steps })),
       ...pages.map(each => this.signIn(each, steps - 1)),
+    ]);
+    // Many pages at once, and most apps need none of them.
+    await Promise.allSettled([
       // Whatever is for members alone sends everybody else to sign in.
       ...inMenu
         .filter(each => isOwn(each) && !this.seen.has(each))
@@ -215,10 +220,10 @@ class Visitor {
     const opened = await this.open(address);
     const { page } = opened;
     const before = page.url();
-    const commit = { waitUntil: 'commit', timeout: LEAVING_MS } as const;
+    const commit = { waitUntil: 'commit' } as const;
     const next = Promise.any([
       page.waitForURL(({ href }) => href !== before, commit).then(() => page),
-      page.waitForEvent('popup', { timeout: LEAVING_MS }).then(async popup => {
+      page.waitForEvent('popup').then(async popup => {
         await popup.waitForURL(/^http/, commit);
         return popup;
       }),
@@ -235,9 +240,12 @@ class Visitor {
   private async open(address: string, isMerelyLinked = false): Promise<OpenedPage> {
     this.pages += 1;
     if (this.pages > MOST_PAGES) throw new Error('There are too many ways.');
+    const began = performance.now();
     const page = await this.context.newPage();
     if (isMerelyLinked) this.goal.merelyLinked.add(page);
     await page.goto(address, { waitUntil: 'domcontentloaded' });
+    const patience = OPENINGS * (performance.now() - began);
+    page.setDefaultTimeout(Math.max(LEAVING_MS, patience));
     const buttons = page.getByRole('button', BUTTON);
     const all = buttons.or(page.getByRole('link', LINK));
     const menu = page.locator(MENU).first().getByRole('link', MENU_LINK);
@@ -246,7 +254,7 @@ class Visitor {
       .or(menu)
       .or(fields)
       .first()
-      .waitFor({ timeout: DRAWING_MS })
+      .waitFor({ timeout: Math.max(DRAWING_MS, patience) })
       .catch(() => {}); // It has none.
     // Users can put links and forms into the pages of an app, but neither into its menu nor into its sign-in page.
     const isSignIn = isSignInAddress(new URL(page.url()));
@@ -273,11 +281,10 @@ const saysLittle = async (page: Page): Promise<boolean> =>
   (await page.locator('body').innerText()).length < LONGEST_SIGN_IN_TEXT;
 
 /** New visitors are asked about cookies first, and that question may lie over everything. */
-const press = (control: Locator): Promise<void> =>
-  control.dispatchEvent('click', undefined, { timeout: LEAVING_MS });
+const press = (control: Locator): Promise<void> => control.dispatchEvent('click');
 
 async function give(field: Locator, login: string): Promise<void> {
-  await field.fill(login, { timeout: LEAVING_MS });
+  await field.fill(login);
   await field.press('Enter');
   // Without a form, the key does nothing.
   await press(field.locator('xpath=following::button[1]')).catch(() => {});

@@ -96,11 +96,14 @@ test.each([
 
 const NOT_STORED =
   '"shopper" was not stored for keys.test, to which "Password" belongs, so it was not typed.';
+const TOO_SLOW =
+  'The search for a way from the app to keys.test took too long, so nothing was typed. That is no fault of the app.';
 const HELD_FORM =
   'The form was about to hand a stored secret to keys.test, for which it was not stored, so the browser held it back.';
 
 test.each<[string, Partial<EnvState>[], string]>([
   ['was refused', [{ metadata: { error: NOT_STORED } }], 'error'],
+  ['was not typed in time', [{ metadata: { error: TOO_SLOW } }], 'error'],
   ['was held back when the form was sent', [{}, { metadata: { note: `Clicked.\n${HELD_FORM}` } }], 'error'],
   ['was refused, and then typed', [{ metadata: { error: NOT_STORED } }, {}], 'passed'],
 ])('a run that passes although its password %s', async (_, outcomes, expected) => {

@@ -15,7 +15,7 @@ import { statusOf } from './rulings.ts';
 
 /** In the words of phones and browsers. */
 const HELD =
-  /^(?:\w*Error: )*((?:The phone shows|A link has led to|A script of yours|"[^\n]*" (?:was not stored for|belongs to)) .*?), so (?:it was not|the secret was not|nothing was) typed/s;
+  /^(?:\w*Error: )*((?:The phone shows|A link has led to|A script of yours|The search for|"[^\n]*" (?:was not stored for|belongs to)) .*?), so (?:it was not|the secret was not|nothing was) typed/s;
 const HELD_FORM = /^(The form was about to hand a stored secret to .*?), so the browser held it back/m;
 
 /** What its user can do about it. */
