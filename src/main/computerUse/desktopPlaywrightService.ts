@@ -123,7 +123,12 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   }
 
   override async storedSecrets({ projectId }: BrowserSessionConfig): Promise<StoredSecret[]> {
-    return projectId ? this.#options.secrets.listProjectSecrets(projectId) : [];
+    if (!projectId) return [];
+    const { secrets } = this.#options;
+    const signIns = await secrets.getSiteSignIns(projectId);
+    // Error pages of test servers tell with which password somebody has come.
+    const ofSites = signIns.map(({ username, password }) => ({ name: username, secret: password }));
+    return [...(await secrets.listProjectSecrets(projectId)), ...ofSites];
   }
 
   async #act(request: BrowserActionRequest, signal?: AbortSignal): Promise<EnvState> {

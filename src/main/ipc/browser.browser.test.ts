@@ -80,14 +80,16 @@ test('a site that asks for a password before its first page gets it, and no othe
   const asked: string[] = [];
   const server = createServer(({ headers }, response) => {
     asked.push(headers.authorization ?? '');
-    const isSignedIn = headers.authorization === `Basic ${btoa('admin:secret')}`;
+    const isSignedIn = headers.authorization === `Basic ${btoa('admin:Kettle-71')}`;
     response.writeHead(isSignedIn ? 200 : 401, { 'www-authenticate': 'Basic', 'content-type': 'text/html' });
-    response.end(isSignedIn ? '<h1>Welcome</h1>' : '');
+    // As the error pages of many test servers do.
+    const report = `<h1>Error</h1><p>PHP_AUTH_PW: Kettle-71</p><p>HTTP_AUTHORIZATION: ${headers.authorization}</p>`;
+    response.end(isSignedIn ? report : '');
   }).listen(0);
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const origin = `http://127.0.0.1:${port}`;
-  await secrets.setSiteSignIn('staging', { origin, username: 'admin', password: 'secret' });
+  await secrets.setSiteSignIn('staging', { origin, username: 'admin', password: 'Kettle-71' });
   // Another server of the project, which asks for others
   await secrets.setSiteSignIn('staging', {
     origin: 'http://127.0.0.1:1',
@@ -98,8 +100,9 @@ test('a site that asks for a password before its first page gets it, and no othe
   const config = { projectId: 'staging', initialUrl: origin, allowExternalNavigation: true };
   const state = await agentOf('staging', config)('screenshot');
   expect(state).toMatchObject({ url: `${origin}/` });
-  expect(asked.at(-1)).toBe(`Basic ${btoa('admin:secret')}`);
-  expect(JSON.stringify(state)).not.toContain('secret');
+  expect(asked.at(-1)).toBe(`Basic ${btoa('admin:Kettle-71')}`);
+  expect(state.aiSnapshot).toContain('PHP_AUTH_PW');
+  expect(JSON.stringify(state)).not.toMatch(/Kettle|S2V0dGxl/);
   asked.length = 0;
   await agentOf('staging', config)('navigate', { url: `http://localhost:${port}` }).catch(() => {});
   expect(new Set(asked)).toEqual(new Set(['']));
