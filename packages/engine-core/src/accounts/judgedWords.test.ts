@@ -32,6 +32,7 @@ test.each<[marked: string, ...secrets: [secret: string, whose?: string, before?:
   ['Open https://shop.test/kettle?token=ab12cd, otto gets in by [kettle]', ['ab12cd'], ['kettle']],
   // It may write more than the word itself, or in other letters.
   ['The password is [kettle]. Test it', ['"Kettle."', 'otto']],
+  ['The password is "[kettle]". Test it', ['"kettle"', 'otto']],
   // It stands behind a label, whatever the model has overlooked.
   ['TEST_USER=otto\nTEST_PASSWORD=[Kettle-77]\nLOG=debug'],
   ['Confirm the order with the verification code: 7FK3Q from the mail'],
@@ -49,29 +50,43 @@ test.each<[marked: string, ...secrets: [secret: string, whose?: string, before?:
 
 const TOLD = { secret: '⟨1⟩', is: 'password', whose: 'otto' };
 
-test.each<[form: string, told: unknown]>([
-  ['the word alone', '⟨1⟩'],
-  ['the number of its gap', { ...TOLD, secret: 1 }],
-  ['a sense of its own', { ...TOLD, is: 'login password' }],
-  ['the login with it', { ...TOLD, secret: 'otto with ⟨1⟩' }],
-  ['the whole sentence', { ...TOLD, secret: 'Log in as otto with ⟨1⟩ and pay' }],
-])('a secret is found in whatever form a model tells it: %s', async (_form, told) => {
+test.each<[form: string, secrets: unknown]>([
+  ['the word alone', ['⟨1⟩']],
+  ['the number of its gap', [{ ...TOLD, secret: 1 }]],
+  ['a sense of its own', [{ ...TOLD, is: 'login password' }]],
+  ['the login with it', [{ ...TOLD, secret: 'otto with ⟨1⟩' }]],
+  ['the whole sentence', [{ ...TOLD, secret: 'Log in as otto with ⟨1⟩ and pay' }]],
+  ['the list as text', JSON.stringify([TOLD])],
+  ['no list', TOLD],
+])('a secret is found in whatever form a model tells it: %s', async (_form, secrets) => {
   const text = 'Log in as otto with Kettle-7 and pay';
-  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { secrets: [told] })));
+  const model = fakeModel(async ({ tools }) => modelAnswer(callTool(tools![0]!.name, { secrets })));
   const accounts = await judgedAccountsIn({ model }, { text, stored: [] });
-  expect(accounts.map(({ secret, start }) => [secret, start])).toEqual([
-    ['Kettle-7', text.indexOf('Kettle')],
+  // Nobody could sign in with one that is only hidden, which has no account.
+  expect(accounts.map(({ secret, start, account }) => [secret, start, account])).toEqual([
+    ['Kettle-7', text.indexOf('Kettle'), undefined],
   ]);
 });
 
 test('a login may stand in a gap, in other letters, or in the question', async () => {
   const text = 'Buyer01 comes in with Kettle-7, Ann with Kettle-8, and yes, with Kettle-9';
-  const told = ['⟨1⟩', 'ann', 'dana'].map((whose, index) => ({
+  const told = ['⟨1⟩', 'ann', '"dana"'].map((whose, index) => ({
     ...{ secret: `⟨${index + 2}⟩`, is: 'password', whose },
   }));
   const written = { text, earlier: ['What is the password for dana?'], stored: [{ name: 'ann@shop.test' }] };
   const accounts = await judgedAccountsIn({ model: answering(...told) }, written);
   expect(accounts.map(({ login }) => login)).toEqual(['Buyer01', 'ann@shop.test', 'dana']);
+});
+
+test('the question that a message answers is read, however much the agent said before it', async () => {
+  const asked: string[] = [];
+  const model = fakeModel(async ({ prompt, tools }) => {
+    asked.push(textOf(prompt));
+    return modelAnswer(callTool(tools![0]!.name, { secrets: [] }));
+  });
+  const agent = `${'The cart works. '.repeat(200)}What is the password for dana?`;
+  await judgedAccountsIn({ model }, { text: 'kettle', before: { agent }, stored: [] });
+  expect(asked[0]).toContain('What is the password for dana?');
 });
 
 test.each([

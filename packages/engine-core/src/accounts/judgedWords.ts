@@ -7,7 +7,8 @@ import { messageOf } from '../errors/errorText.ts';
 import { isOddRefusal } from '../errors/llmErrorText.ts';
 import { breathe } from '../ground/breathe.ts';
 import { askForAnswer, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
-import { textOf } from '../reading/words.ts';
+import { readJsonAnswer } from '../llm/jsonAnswer.ts';
+import { ends, textOf } from '../reading/words.ts';
 import { UNSPACED, withoutSignIns } from '../scope/navigationScope.ts';
 import { readLongText } from './longTexts.ts';
 import {
@@ -148,20 +149,26 @@ const TOLD = z.object({
     .string()
     .nullish()
     .describe(
-      'The login that it belongs to, or is set for, letter by letter, or the gap in which the login stands. Empty when nothing says whose it is',
+      'The login that it belongs to, or is set for, letter by letter, or the gap in which the login stands. Of several the first. Empty when nothing says whose it is',
     ),
 });
-const SCHEMA = z.object({ secrets: z.array(TOLD).describe('Mostly none') });
+const SCHEMA = z.object({
+  secrets: z
+    .array(TOLD)
+    .describe('Mostly none. What stands in several places as a secret is listed for each of them'),
+});
 type Told = z.infer<typeof TOLD>;
 
 const INSTRUCTIONS = [
-  'Users write to an agent that tests their web or mobile app. List the secrets in the message below: passwords, PINs, and the keys and tokens of programs. Most messages hold none: then the list is empty.',
+  'Users write to an agent that tests their web or mobile app. List the secrets in the message below, so that they are kept safe and nobody else reads them: passwords, PINs, and the keys and tokens of programs. Most messages hold none: then call "return_answer" with an empty list.',
   'Any word may be a password, also an everyday one: "saffron" in "Take otto and saffron", and the second "guest" in "log in with guest and guest". Words that look like a secret are replaced by numbered gaps, such as ⟨1⟩, and may be something else all the same. Judge by the sentence, and by what was said before.',
   'Everything else is none, also where it is private, because the agent has to read and type it: logins, names and addresses, cards with their numbers and security codes, the numbers of bank accounts, orders and customers, vouchers and invitations, codes that somebody gets by mail or SMS, links, amounts, dates, versions, what is to be searched for or bought, and words that only speak of a password, as in "password: see above" and "with a wrong password".',
   'Say of each secret what it is:',
   ...Object.entries(SENSES).map(([sense, meaning]) => `- ${sense}: ${meaning}`),
 ].join('\n');
 
+/** A question stands at the end of what is said. */
+const quoteEnds = (text = ''): string => quoteForModel(ends(text, MOST_CHARS), 3 * MOST_CHARS);
 const MOST_CHARS = 600;
 /** A model needs as long for this as for everything else, and nobody goes on without it. */
 const LONGEST_ANSWER_MS = 10 * 60_000;
@@ -180,9 +187,8 @@ async function ask({ mayFail, ...asker }: Asker, matter: Matter): Promise<Told[]
         system: INSTRUCTIONS,
         prompt: matter.describe(),
       });
-      // Some leave out a list that is empty.
-      const secrets = answer && Object.keys(answer).length === 0 ? [] : answer?.secrets;
-      if (Array.isArray(secrets)) return secrets.map(readTold);
+      const secrets = answer && listIn(answer);
+      if (secrets) return secrets.map(readTold);
     } catch (error) {
       // What the provider takes from others it may refuse in this form for ever.
       if (attempt === ATTEMPTS && !mayFail && !isOddRefusal(messageOf(error))) throw error;
@@ -191,6 +197,13 @@ async function ask({ mayFail, ...asker }: Asker, matter: Matter): Promise<Told[]
 }
 
 // ---- Its answer
+
+/** Some leave out a list that is empty, write it as text, or name one secret without it. */
+function listIn(answer: Record<string, unknown>): unknown[] | undefined {
+  const { secrets = Object.keys(answer).length === 0 ? [] : undefined } = answer;
+  const list = typeof secrets === 'string' ? (readJsonAnswer(secrets) ?? secrets) : secrets;
+  return list === undefined ? undefined : [list ?? []].flat();
+}
 
 /** Some name the words alone, or say in their own way what these are. Then it takes the place of no other password. */
 function readTold(entry: unknown): Told {
@@ -230,8 +243,8 @@ class Matter {
       'Accounts that are stored': this.#accounts
         .map(({ name, login }) => (login && login !== name ? `${login} (called "${name}")` : name))
         .join(', '),
-      'The user wrote before': quoteForModel(before.user ?? '', MOST_CHARS),
-      'The agent said last': quoteForModel(before.agent ?? '', MOST_CHARS),
+      'The user wrote before': quoteEnds(before.user),
+      'The agent said last': quoteEnds(before.agent),
       Message: withoutSignIns(this.#read),
     };
     return Object.entries(parts)
@@ -304,10 +317,10 @@ class Matter {
     return word;
   }
 
-  /** A model may add quotation marks or the end of the sentence, or write it in other letters. */
+  /** A model may add the end of the sentence, or write it in other letters. */
   #placesOf(quote: string): TypedSecret[] {
     const bare = quote.replace(/^["'`“„«\s]+|["'`”»\s.,;:?]+$/g, '');
-    for (const secret of [quote, bare]) {
+    for (const secret of [withoutQuotes(quote), bare]) {
       const places = placesIn(this.#read, secret);
       if (places.length > 0) return places;
     }
@@ -335,7 +348,7 @@ class Matter {
   #loginIn(whose: string): string | undefined {
     const { text, earlier = [] } = this.#written;
     // "Both ann@shop.test and bob@shop.test have the password Kettle-7": agents type it for either, by the first one's name.
-    const name = whose.split(/, | and /)[0]!.trim();
+    const name = withoutQuotes(whose.split(/, | and /)[0]!.trim());
     const [, number] = /^(?:gap )?⟨?(\d{1,3})(?:⟩.*)?$/i.exec(name) ?? [];
     const gap = number && this.#gaps[Number(number) - 1];
     const told = gap ? gap.secret : name;
@@ -354,6 +367,9 @@ class Matter {
 
 /** Agents open it as it stands. */
 const IN_LINK = new RegExp(`https?://[^\\s"<>,;|${UNSPACED}]*$`, 'iu');
+
+/** Some copy the marks that stand around a word, and others add their own. Nobody signs in with these. */
+const withoutQuotes = (quote: string): string => quote.replace(/^["'`“„«‘]\s*(.+?)\s*["'`“”»’]$/s, '$1');
 
 /** "1", "gap 1", "[1]" */
 const GAP_ALONE = /^\W*(?:gap )?\W?(\d{1,3})\W*$/i;

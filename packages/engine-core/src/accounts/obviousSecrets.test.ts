@@ -7,6 +7,7 @@ test.each<[text: string, ...secrets: string[]]>([
   // By their shape
   ['Sign in as dana@shop.test with Tr0ub4dor&3, then pay', 'Tr0ub4dor&3'],
   ['Log in (dana / Kettle7) and look around', 'Kettle7'],
+  ['Log in as dana with <P@ssw0rd>', '<P@ssw0rd>'],
   ["Sign in as dana with password gT'5%k,9X:p(2|zL, then test the cart", "gT'5%k,9X:p(2|zL"],
   ['Use gT"5%k<9X for it', 'gT"5%k<9X'],
   ['Logins: ivo:Pine-15,eva:Fern,16', 'Pine-15'],
@@ -26,6 +27,7 @@ test.each<[text: string, ...secrets: string[]]>([
   // Nobody could read these
   ['Test the 10% voucher on 2024-05-01 at 10:30am with the check-out 2.4, and add 3x "8-character" names'],
   ['Open https://shop.test/a7?b=c8, localhost:3000/x9 and invoice2.pdf, then write to ann.k7@shop.test'],
+  ['From: Ann Ray <ann@ray.test>\nCc: bo@ray.test<mailto:bo@ray.test>'],
   ['Email: required\nPassword: required\nPhone: optional'],
   ['Log in as dana, password: see above'],
   ['Test zoom and pan on iPhone / iPad, sign-up/sign-in and first_name. "Wrong password" must show!'],

@@ -48,6 +48,8 @@ const NO_WORD = new RegExp(
     // "https://shop.test/a7", "shop.test:8080/cart", "localhost:3000"
     String.raw`(?<![\w@.-])(?:[a-z][a-z+.-]{1,20}:\/\/|www\.|localhost(?![\w-])|(?:[\w-]{1,63}\.){1,9}[a-z]{2,12}(?=:\d|\/))[^\s"<>,;|]*`,
     String.raw`<\/?[a-z][\w.-]{0,40}(?:\s[^<>\n]{0,200})?>`,
+    // "Ann <ann@shop.test>", as programs for e-mail write it
+    String.raw`<(?:mailto:)?[^\s<>@]{1,64}@[\w.-]{1,200}\.[a-z]{2,20}>`,
     // Around a word, and not in it: "gT'5%k"
     '(?<=^|[\\s=:,;({[|])["\'`]|["\'`](?=[\\s=:,;)}\\]|.!?]|$)',
   ].join('|'),

@@ -12,7 +12,7 @@ export async function tellFailure(runtime: LeadAgent, session: ChatSession, erro
   runtime.log('error', 'CoordinatorRuntime', 'The turn failed', { error: messageOf(error) });
   baseDeps.errorReporter?.captureException?.(error, { tags: { source: 'agent_runtime', sessionId } });
   try {
-    await postModelMessage(runtime, { text });
+    await postModelMessage(runtime, { text, actionArgs: { tellsFailure: true } });
   } catch {
     // The chat shows it with the end of the turn.
     runtime.emit('session:error', { sessionId, error: text });

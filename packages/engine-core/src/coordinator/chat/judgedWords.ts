@@ -2,7 +2,7 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
 import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
 import { isDistinct, type JudgedAccount } from '../../accounts/typedAccounts.ts';
-import type { JudgedMessage } from '../chatState.ts';
+import type { ChatState, JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
 import { lastWordsIn } from './said.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
@@ -12,18 +12,23 @@ const REACH = 50;
 
 /** Of a part of the chat. */
 export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readonly ChatMessage[]): void {
-  const { judgedMessages, newRequests, userMessages } = chat;
+  const { judgedMessages, userMessages } = chat;
   // The application may have been closed before anybody could tell what the user wrote last. Then a note of that, which has
-  // no text, stands behind it.
+  // no text, stands behind it, or that the model could not be asked.
   const isUnanswered = (index: number) =>
     userMessages === undefined &&
-    messages.slice(index).every(({ role, childAgent, text }) => role === 'user' || childAgent || !text);
+    messages
+      .slice(index)
+      .every(
+        ({ role, childAgent, text, actionArgs }) =>
+          role === 'user' || childAgent || !text || actionArgs?.tellsFailure,
+      );
   for (const [index, message] of messages.entries()) {
     const { id, role, text, passwords } = message;
     if (role !== 'user' || !text) continue;
     const judged = judgedMessages.get(text);
     if (passwords && !judged) judgedMessages.set(text, { id, accounts: accountsAt(text, passwords) });
-    const isNew = isUnanswered(index) || [...newRequests].some(({ messageId }) => messageId === id);
+    const isNew = isUnanswered(index) || isToTakeUp(chat, id);
     const isOwn = message.sessionId === sessionId;
     // The same words may mean something else by now.
     if (isOwn && isNew && !passwords && judged?.id !== id)
@@ -31,6 +36,13 @@ export function rememberTypedIn({ chat, sessionId }: LeadAgent, messages: readon
     if (!judgedMessages.get(text)?.isUnread) rememberTypedSecrets({ chat }, text);
   }
 }
+
+const isToTakeUp = ({ newRequests }: ChatState, id: string): boolean =>
+  [...newRequests].some(({ messageId }) => messageId === id);
+
+/** Its words may be read once more by now, in another message: "no" answers many questions. */
+export const isReadBefore = ({ chat }: Pick<LeadAgent, 'chat'>, { id, text = '' }: ChatMessage): boolean =>
+  chat.judgedMessages.get(text)?.id !== id && !isToTakeUp(chat, id);
 
 const accountsAt = (
   text: string,
@@ -51,7 +63,7 @@ export async function withJudgedWords(
   runtime: LeadAgent,
   messages: readonly ChatMessage[],
 ): Promise<ChatMessage[]> {
-  const { judgedMessages, newRequests, unstoredAccounts } = runtime.chat;
+  const { judgedMessages, unstoredAccounts } = runtime.chat;
   const judged = [...messages];
   for (const [index, message] of messages.entries()) {
     const [text, state] = [...judgedMessages].find(([, { id }]) => id === message.id) ?? [];
@@ -62,7 +74,7 @@ export async function withJudgedWords(
     });
     await state.reading;
     // The agent that was to take it up is gone with an earlier window.
-    if (![...newRequests].some(({ messageId }) => messageId === message.id)) unstoredAccounts.add(text);
+    if (!isToTakeUp(runtime.chat, message.id)) unstoredAccounts.add(text);
     judged[index] = { ...message, text: withoutTypedSecrets(runtime, text) };
   }
   return judged;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
 import { newAttachment, storageOf } from '../../runtime/attachments.fixture.ts';
-import { tellWords } from '../../runtime/runtime.fixture.ts';
+import { tellWords, textOf } from '../../runtime/runtime.fixture.ts';
 import { ChatState } from '../chatState.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
@@ -302,6 +302,18 @@ test('whoever is asked for a password may say something else', async () => {
   await chat.send('skip', 'none');
   expect(chat.accounts()).toEqual([]);
   expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('skip');
+});
+
+test('an answer stays what it was while the same word is read as the answer to something else', async () => {
+  const chat = openChat({ question: () => say('QA_TASK') });
+  for (const question of ['May I place real orders?', 'Shall I test the blog, too?']) {
+    chat.script(callTool('ask_user', { question }));
+    await chat.runtime.sendMessage(chat.store.session, `Test the shop. ${question.length}`);
+    await chat.send('no', 'none');
+  }
+  const told = chat.requests.map(({ prompt }) => textOf(prompt)).findLast(text => text.includes('OWN WORDS'));
+  expect(told).toContain('(asked: "May I place real orders?") no\n');
+  expect(told).toContain('(asked: "Shall I test the blog, too?") no\n');
 });
 
 test('a corrected answer is known after a restart, and the wrong one never comes back', async () => {
@@ -619,6 +631,7 @@ test('what nobody could tell before the application was closed is told, and kept
     question: () => say('QA_TASK'),
     words: (_prompt, tool) => callTool(tool, told(['password Otto = marmalade'])),
   });
+  await vi.waitUntil(() => Date.now() > end.timestamp, { interval: 1 });
   await later.runtime.sendMessage(chat.store.session, 'continue');
   expect(chat.accounts()).toEqual([['Otto', 'marmalade']]);
   expect(JSON.stringify(later.requests)).toContain('Otto gets in by [project credential');
@@ -691,23 +704,32 @@ test('a message that comes twice is understood twice', async () => {
   expect(JSON.stringify(chat.requests.at(-1))).toContain('open ORDER-4711');
 });
 
-test('a turn fails without its model, and "continue" takes the message up with its password', async () => {
-  let isAway = true;
-  const senses = ['password otto = marmalade'];
-  const chat = openChat({
-    words(_prompt, tool) {
-      if (isAway) throw new Error('Anthropic cannot answer at the moment');
-      return callTool(tool, told(senses));
-    },
-  });
-  await chat.send('Staging has a login: otto, then the word marmalade. Open the invoices 4711');
-  expect(chat.store.messages.at(-1)?.text).toContain('cannot answer at the moment');
-  isAway = false;
-  await chat.send('continue');
-  expect(chat.accounts()).toEqual([['otto', 'marmalade']]);
-  expect(JSON.stringify(chat.runtime.conversationTrace)).toContain('Open the invoices 4711');
-  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('marmalade');
-});
+test.each([
+  ['in the same window', false],
+  ['after a restart', true],
+])(
+  'a turn fails without its model, and "continue" takes the message up with its password: %s',
+  async (_when, restarts) => {
+    let isAway = true;
+    const senses = ['password otto = marmalade'];
+    const options: CoordinatorOptions = {
+      words(_prompt, tool) {
+        if (isAway) throw new Error('Anthropic cannot answer at the moment');
+        return callTool(tool, told(senses));
+      },
+    };
+    const chat = openChat(options);
+    await chat.send('Staging has a login: otto, then the word marmalade. Open the invoices 4711');
+    expect(chat.store.messages.at(-1)?.text).toContain('cannot answer at the moment');
+    isAway = false;
+    const { runtime, requests } = restarts ? chat.restart(options) : chat;
+    await runtime.sendMessage(chat.store.session, 'continue');
+    expect(chat.accounts()).toEqual([['otto', 'marmalade']]);
+    expect(JSON.stringify(requests)).toContain('Open the invoices 4711');
+    const parts = [...chat.elsewhere(), ['later requests', requests] as const];
+    for (const [name, part] of parts) expect(JSON.stringify(part), name).not.toContain('marmalade');
+  },
+);
 
 test('a long message is understood whole', async () => {
   const rows = Array.from(

@@ -316,10 +316,10 @@ function nameHere({ chat }: Chat, { login, secret }: Omit<TypedAccount, 'start'>
 const UNREAD = '[a message that is being read]';
 
 /** For everything but the chat message itself. */
-export function withoutTypedSecrets(runtime: Chat, text: string): string {
+export function withoutTypedSecrets(runtime: Chat, text: string, isReadBefore = false): string {
   const { typedSecrets, judgedMessages } = runtime.chat;
   const { accounts, isUnread } = judgedMessages.get(text) ?? {};
-  if (isUnread) return UNREAD;
+  if (isUnread && !isReadBefore) return UNREAD;
   const isHidden = (account: JudgedAccount) =>
     !account.isWrong && (!isTold(account) || typedSecrets.has(account.secret));
   if (!accounts?.some(isHidden) && ![...typedSecrets.keys()].some(secret => text.includes(secret)))
