@@ -11,6 +11,7 @@ import { awaitAnnouncedWork } from './evidence/announcedWork.ts';
 import { demandEvidence, isolateVerifyMarker, tellStepText } from './evidence/gates.ts';
 import { recordLook } from './evidence/observations.ts';
 import { lookAgainForPins } from './evidence/pins.ts';
+import { noteDocument } from './evidence/toldTexts.ts';
 import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/waits.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
 import type { PlanRun, Runner } from './planRun.ts';
@@ -95,15 +96,16 @@ const TOOLS: ReadonlyMap<string, Handler<Runner>> = new Map<string, Handler<Runn
     },
   ],
   ['check_email', readMail],
-  [
-    'read_source_document',
-    (runtime, call) => {
-      const { baseDeps, turn } = runtime;
-      const stores = { ...baseDeps, ...withNamedAccounts(turn) };
-      return handleReadSourceDocument(runtime, call, refsFromTestPlan(turn.plan), stores);
-    },
-  ],
+  ['read_source_document', readDocument],
 ]);
+
+async function readDocument(runtime: Runner, call: ToolCall): Promise<ToolCallResult> {
+  const { baseDeps, turn, run } = runtime;
+  const stores = { ...baseDeps, ...withNamedAccounts(turn) };
+  const result = await handleReadSourceDocument(runtime, call, refsFromTestPlan(turn.plan), stores);
+  if (run) noteDocument(run, result);
+  return result;
+}
 
 /** To read a mail may be all that a step asks for. */
 async function readMail(runtime: Runner, call: ToolCall, context: ToolCallContext) {

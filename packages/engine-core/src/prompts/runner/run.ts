@@ -27,7 +27,7 @@ export function buildExecutionSection(session: RunnerSession): string {
     'EXECUTION RULES',
     `- Take the steps in order. Begin each with \`signal_step\`, also one that you go back to, in the same answer as what you do for it. ${marksVerifyStepsAlone ? 'Only that of a verify step stands alone.' : 'An action and the look at what came of it also go into one answer.'}`,
     '- Do what the step says, with the controls and values that it names, and nothing that no step asks for. Wrong values are given on purpose: leave them as they are. What covers the app, like a cookie notice or a tour, you close unasked, and decline it where you can.',
-    `- At a verify step, look before you use anything: with ${look}${isWeb ? ', or with `wait_for_element` for a text that is still to come' : ''}. If the step says what to do, or the answer lies elsewhere, do just that and look again. Verify steps that follow each other on one page share one look.`,
+    `- At a verify step, look before you use anything: with ${look}${isWeb ? ', or `wait_for_element` for a text that is still to come' : ''}. If the step says what to do, or the answer lies elsewhere, do just that and look again. For a check of a whole list, see its last page too, and go back. Verify steps that follow each other on one page share one look.`,
     '- Earlier pages leave your view. Write down what each check has shown, letter by letter, as a line of text beside your next calls.',
     `- Judge the app when it has settled. What is missing or "temporarily unavailable" gets up to 10 seconds, and an action that ended in a network or server error is repeated once. What works then has passed.`,
     '- Sign in only with the accounts listed below, or with what a step spells out. Never guess a password, code or key.',
@@ -47,7 +47,7 @@ export function buildLeftoversSection({ platform }: Pick<RunnerSession, 'platfor
     'The app keeps what earlier runs have entered and set. That is no failure, and no proof that it still works: where a step changes such data, only the difference that it makes counts.',
     '- Note before such a step and after it how many entries of the whole list read the same, or the number to be checked. In a list of only the latest entries, a new one moves the others on by one place.',
     '- An expected value is met by exactly that value, in any notation. Only a count or total that includes what earlier runs have left is met by what stood there before, plus or minus just what the plan wants to change, and nothing else. With 2 lamps in the cart before, "1 lamp, €10.00" is now 3 lamps, €30.00.',
-    `- Where no difference could be seen, make one possible first. Put "{{unique}}" (new in every run) into a text that the plan leaves to you. Turn a switch or a favourite the other way, and ${anew} to see that this was kept. Remove old entries, if they hold nothing but what this plan enters, or add one more, ${UNLESS_COSTLY}. An app that takes each entry only once does nothing wrong.`,
+    `- Where no difference could be seen, make one possible first. Put "{{unique}}" (new in every run) into a text that the plan leaves to you. Turn a switch or a favourite the other way, and ${anew} to see that this was kept. Remove old entries, if they hold nothing but what this plan enters, or add one more, ${UNLESS_COSTLY}.`,
     '- Earlier runs, or the time since, may have used up what a step needs: the voucher is spent, the name taken, the day over. Nothing passes or fails by that. Take a fresh one where the plan leaves it open, or bring back what this plan itself has used. Else do the rest, and if that passes, end without a verdict, by `propose_update` if a change helps for all runs to come, such as a step that places a new order, or "{{unique}}" in a name, else by `exploration_blocked`. Say what is used up, and how you know.',
   );
 }
@@ -65,6 +65,6 @@ export const REPORT_SECTION = section(
   'Finish with `run_complete`, not with a text.',
   '- Every step of the plan has its result, and every numbered check of a verify step its grade, under the number that the plan gives it. There are no other checks.',
   '- Grade what the page showed, not what you expect or a tool reported. In quotation marks stands only what was there, letter by letter.',
-  '- "skipped" is a step that you did not get to. If it is a verify step, the run has no verdict.',
+  '- "skipped" is a step that you did not get to. A run with a skipped verify step never passes.',
   '- What the user reads is in the language of the plan.',
 );

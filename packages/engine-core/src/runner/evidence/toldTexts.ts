@@ -1,7 +1,7 @@
-// What the browser has told besides its pages, such as the name of a downloaded file. No look will ever show it.
+// What a run has learned besides the app's pages, such as the name of a downloaded file. No look will ever show it.
 import type { ToolCall, ToolCallResult } from '../../contracts/loop.ts';
 import { citationSubstantiates } from '../../reading/citations.ts';
-import { textOf } from '../../reading/words.ts';
+import { clipped, textOf } from '../../reading/words.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 
 interface Told {
@@ -52,4 +52,16 @@ export function wasToldFor(run: PlanRun, { index }: StepFacts, value: string): b
     const speaks = told.kind === 'file' || (told.kind === 'answer' && isCurrent(told) && !isOwnWord);
     return speaks && citationSubstantiates(told.text, value);
   });
+}
+
+/** Files of the user, as the agent has read them. Without them nobody can tell what the app has made of an upload. */
+export const documentsReadIn = ownNotes<string[]>(() => []);
+
+/** An invoice of some pages. */
+const LONGEST_DOCUMENT = 8000;
+
+export function noteDocument(run: PlanRun, { response }: ToolCallResult): void {
+  const { documentName, extracted, rawText } = response;
+  const text = extracted ? JSON.stringify(extracted) : textOf(rawText);
+  if (text) documentsReadIn(run).push(`"${textOf(documentName)}": ${clipped(text, LONGEST_DOCUMENT)}`);
 }

@@ -6,6 +6,7 @@ import type { ToolCallContext } from '../../../contracts/loop.ts';
 import type { ISupervisorService } from '../../../contracts/services.ts';
 import { pause } from '../../../ground/abort.ts';
 import type { ModelCallOptions } from '../../../llm/modelClient.ts';
+import { newAttachment, storageOf } from '../../../runtime/attachments.fixture.ts';
 import { textOf } from '../../../runtime/runtime.fixture.ts';
 import { recordLook } from '../../evidence/observations.ts';
 import type { PlanRun } from '../../planRun.ts';
@@ -225,6 +226,26 @@ test('a failed check that the judge finds met is questioned once, and who insist
   const options = { steps: [verify(LAMP)], ...judging([LISTED]) };
   const { run, answers } = await insist(options, [failed], { status: 'failed' });
   expect([run.status, ...answers]).toEqual(['failed', 'failure_in_doubt', 'ok']);
+});
+
+test('a judge reads what stands in a file of the plan, or nobody misses what the app has lost of it', async () => {
+  const file = newAttachment('contacts.csv', 'Name\nAna Lopes\nTom Berg');
+  const { questions, question } = listening();
+  const upload: PlanStep = {
+    ...{ type: 'setup', text: 'Import contacts.csv' },
+    fileAssets: [{ originalName: file.originalName, storedPath: file.r2Key }],
+  };
+  const runner = newRunner({
+    steps: [upload, verify({ check: 'All contacts are there' })],
+    deps: { ...SUPERVISED, attachmentStorageService: storageOf(file) },
+    question: request =>
+      textOf(request.prompt).includes('source document') ? say('{"notes":"Tom Berg"}') : question(request),
+  });
+  await lookedAt(runner);
+  await runner.call('read_source_document');
+  const stepResults = [row(1), row(2, grade(1, 'All are there'))];
+  await runner.call('run_complete', { status: 'passed', summary: '', stepResults });
+  expect(questions[0]).toContain('Tom Berg');
 });
 
 test('a judge hears which page was only seen when the agent came back after later steps', async () => {
@@ -596,27 +617,30 @@ test('a run that fails over a text which never came is shown as an issue, too', 
   ]);
 });
 
-test('what an earlier run has left tells nothing of a feature: the judge sees it, and the agent is sent back', async () => {
-  const questions: string[] = [];
-  const reason = 'It was on before the test, and nobody has turned it off first';
-  const question = ({ prompt }: ModelCallOptions) => {
-    questions.push(JSON.stringify(prompt));
-    return answerReview(prompt, [{ check: 1, reason, verdict: 'unknown' }]);
-  };
-  const { answers, rows } = await insist(
-    { steps: [verify({ check: 'The alarm is on' })], question },
-    [row(1, grade(1))],
-    {
-      during(run) {
-        run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
-        for (const each of run.looks) each.epoch = 1;
+test.each([false, true])(
+  'what an earlier run has left tells nothing of a feature: the judge sees it, and the agent is sent back, also without pictures: %s',
+  async snapshotOnly => {
+    const questions: string[] = [];
+    const reason = 'It was on before the test, and nobody has turned it off first';
+    const question = ({ prompt }: ModelCallOptions) => {
+      questions.push(JSON.stringify(prompt));
+      return answerReview(prompt, [{ check: 1, reason, verdict: 'unknown' }]);
+    };
+    const { answers, rows } = await insist(
+      { steps: [verify({ check: 'The alarm is on' })], question, config: { snapshotOnly } },
+      [row(1, grade(1))],
+      {
+        during(run) {
+          run.startPage = { url: '', pageSnapshot: run.looks[0]!.outline };
+          for (const each of run.looks) each.epoch = 1;
+        },
       },
-    },
-  );
-  expect(questions[0]).toContain('when the test began) The alarm is on');
-  expect(answers).toEqual(['pages_say_otherwise', 'ok']);
-  expect(rows[0]).toMatchObject({ status: 'warning', note: expect.stringContaining(reason) });
-});
+    );
+    expect(questions[0]).toContain('when the test began) The alarm is on');
+    expect(answers).toEqual(['pages_say_otherwise', 'ok']);
+    expect(rows[0]).toMatchObject({ status: 'warning', note: expect.stringContaining(reason) });
+  },
+);
 
 test('"Open the shop" is judged by the page with which the run began, and not by the last one', async () => {
   const { questions, question } = listening();

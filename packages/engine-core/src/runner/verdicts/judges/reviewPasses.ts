@@ -193,9 +193,7 @@ function findingOf(run: PlanRun, claim: Claim, { said: judgements, answer }: Ask
   if (said?.verdict === 'not-tried') return { problem: tellProblem(said), isUndone: true };
   if (said && said.verdict !== 'holds') {
     const unknown = tellUnknown(said);
-    // Without pictures, only what the records have left open can be cleared up.
-    const mayClear = canSee(run) || doubts.length > 0;
-    return { unknown, ...(mayClear && { doubt: unknown }) };
+    return { unknown, doubt: unknown };
   }
   if (grade && !hasPage(run, step.facts)) return { unknown: 'no page could be read' };
   if (said) return undefined;

@@ -2,7 +2,7 @@
 import type { EvidenceAction } from '../../../contracts/loop.ts';
 import { actionLines, pickLines } from '../../../evidence/claims/evidenceLines.ts';
 import { clipped } from '../../../reading/words.ts';
-import { newsUnder } from '../../evidence/toldTexts.ts';
+import { documentsReadIn, newsUnder } from '../../evidence/toldTexts.ts';
 import type { PlanRun } from '../../planRun.ts';
 import { deedsIn } from '../../steps/deeds.ts';
 import { lateAnswersUnder } from '../serverErrors.ts';
@@ -37,7 +37,12 @@ export function tellActions(run: PlanRun, about: string): string[] {
   const read = [...new Set(mails)].map(
     mail => `The tester has found in the inbox: "${clipped(mail, LONGEST_NEWS)}"`,
   );
-  return [...start, ...fresh, ...read, ...pickLines(lines, about, LONGEST_RUN)];
+  // The plan only names them, and nobody could tell whether it was the right order that was opened.
+  const saved = [...run.memory].map(
+    ([key, value]) => `By "${key}" the plan means "${clipped(value, LONGEST_NEWS)}", which was saved`,
+  );
+  const documents = documentsReadIn(run).map(document => `The tester has read in the file ${document}`);
+  return [...start, ...fresh, ...read, ...saved, ...documents, ...pickLines(lines, about, LONGEST_RUN)];
 }
 
 /** By the look that the action has brought. Who has begun a step since then has got nothing to see, such as from a dead server. */
