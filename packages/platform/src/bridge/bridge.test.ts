@@ -73,6 +73,11 @@ test('nobody waits for ever for a service that says nothing, and less once that 
   const failure = expect.stringContaining('could not be reached');
   expect(await secondsOf()).toEqual([failure, 10]);
   expect(await secondsOf()).toEqual([failure, 1]);
+  // By then the first one is given up, which is no answer.
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(await secondsOf()).toEqual([failure, 1]);
+  await vi.advanceTimersByTimeAsync(8 * 3_600_000);
+  expect(await secondsOf()).toEqual([failure, 10]);
   // What is sent may have arrived, and large files take their time.
   expect(await secondsOf({ method: 'PUT' })).toEqual([failure, 30]);
   expect(await secondsOf({ method: 'PUT', json: 'x'.repeat(1e6 - 2) })).toEqual([failure, 80]);
