@@ -141,6 +141,11 @@ export function repositoriesOf(
       list: async () => [...store.issues.values()],
       upsert: async (issue: IssueRecord) => void store.issues.set(issue.id, issue),
       change: changeIn(store.issues),
+      async decide(issue: IssueRecord, status: 'dismissed' | 'confirmed') {
+        const stored = store.issues.get(issue.id) ?? issue;
+        const dismissedAt = status === 'dismissed' ? Date.now() : stored.dismissedAt;
+        store.issues.set(issue.id, { ...stored, status, dismissedAt, updatedAt: Date.now() });
+      },
     }),
     journalRepo: stored('journal', {
       async append(_projectId: string, entry: JournalEntry) {

@@ -57,6 +57,24 @@ test('a decision on an issue takes nothing back that an agent writes at the same
   expect(await issues.get('i3')).toMatchObject({ status: 'confirmed', title: 'The total is too low' });
 });
 
+test('a word in a chat dismisses nothing that somebody else has confirmed unheard', async () => {
+  const { issues } = getPlatform().data;
+  const [own, theirs] = ['own', 'theirs'].map(id => ({ ...issue, id, projectId: 'p4' }));
+  await issues.bulkUpsert([own!, theirs!]);
+  await appStore.set(loadIssuesAction, 'p4');
+  const dismiss = () => issuesRepo.decide(own!, 'dismissed');
+  const statuses = async () => (await issues.list({ projectId: 'p4' })).map(({ id, status }) => [id, status]);
+  for (const each of [theirs!, own!]) {
+    await issues.upsert({ ...each, status: 'confirmed' });
+    // As the agent does that looks whether it is gone, here in a chat in which a password was typed.
+    await issuesRepo.change(each.id, stored => ({ ...stored }));
+    await expect(dismiss()).rejects.toThrow('Somebody else');
+    expect(await statuses()).toContainEqual([each.id, 'confirmed']);
+  }
+  await dismiss();
+  expect(Object.fromEntries(await statuses())).toEqual({ own: 'dismissed', theirs: 'dismissed' });
+});
+
 test('an issue that only the chat knows is stored with the decision, or the failure is told', async () => {
   const decision = { issueId: 'i2', status: 'confirmed', fallbackIssue: { ...issue, id: 'i2' } } as const;
   vi.spyOn(getPlatform().data.issues, 'upsert').mockRejectedValueOnce(new Error('The disk is full'));

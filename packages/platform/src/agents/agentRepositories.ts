@@ -12,7 +12,7 @@ import {
   listCredentials,
   saveCredentialAction,
 } from '../projects/credentials.ts';
-import { changeIssueAction, saveIssueAction } from '../projects/issues.ts';
+import { changeIssueAction, saveIssueAction, updateIssueStatus } from '../projects/issues.ts';
 import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../projects/memory.ts';
 import { forAgents } from '../projects/planConfig.ts';
 import { changeTestPlanAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
@@ -49,6 +49,11 @@ export const agentRepositories = {
     },
     upsert: issue => appStore.set(saveIssueAction, issue),
     change: (issueId, edit) => appStore.set(changeIssueAction, { issueId, edit }),
+    async decide(fallbackIssue, status) {
+      const decision = { issueId: fallbackIssue.id, status, fallbackIssue };
+      const listed = await appStore.set(updateIssueStatus, decision);
+      if (listed?.status !== status) throw new Error('Somebody else has confirmed it meanwhile.');
+    },
   },
   memoryRepo: {
     list: projectId => orNone(listMemory(projectId)),

@@ -6,10 +6,10 @@ import { clientOf } from '../bridge/standClient.fixture.ts';
 import { shownRecord } from '../lifeCycle/shownRecords.ts';
 import { countSyncEntries, createEntityRepositories } from '../records/index.ts';
 import { createPlatform } from '../services/PlatformProvider.ts';
-import { setPlatform } from '../services/platformServices.ts';
+import { getPlatform, setPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { changeProject } from './changeProject.ts';
-import { loadProjectsAction, projectByIdAtom, renewProjectAction } from './projects.ts';
+import { loadProjectsAction, projectByIdAtom, projectsAtom, renewProjectAction } from './projects.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -34,4 +34,20 @@ test('one setting after the other leaves alone what another machine has changed 
   await appStore.set(renewProjectAction, 'p1');
   expect(appStore.get(projectByIdAtom)('p1')).toMatchObject({ name: 'Bulbs', defaultUrl });
   stand.demandRightUse();
+});
+
+test('agents wait for the address that a slow service tells', async () => {
+  const project: ProjectRecord = { id: 'p2', name: 'Shop', defaultUrl: null, createdAt: 1, updatedAt: 1 };
+  appStore.set(projectsAtom, [project]);
+  const { projects } = getPlatform().data;
+  const moved = { ...project, defaultUrl: 'https://new.shop.test' };
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.spyOn(projects, 'get').mockReturnValue(
+    new Promise(resolve => void setTimeout(() => resolve(moved), 8000)),
+  );
+  const renewing = appStore.set(renewProjectAction, 'p2');
+  await vi.advanceTimersByTimeAsync(8000);
+  await renewing;
+  vi.useRealTimers();
+  expect(appStore.get(projectByIdAtom)('p2')).toEqual(moved);
 });

@@ -3,6 +3,7 @@ import type { IssueRecord, IssueStatus } from '@zorvanta/shared-types';
 import { atom, type Getter } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
 import { logOf } from '../bridge/telemetry.ts';
+import { isSame } from '../records/cloud/mergeChange.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
@@ -74,8 +75,14 @@ export const changeIssueAction = atom(
     set,
     { issueId, edit }: { issueId: string; edit: (stored: IssueRecord) => IssueRecord },
   ): Promise<IssueRecord | null> => {
-    const changed = await getPlatform().data.issues.change(issueId, edit);
-    if (changed) set(showIssueAction, changed);
+    let before: IssueRecord | undefined;
+    const changed = await getPlatform().data.issues.change(issueId, stored => {
+      before = stored;
+      const edited = edit(stored);
+      // An agent that only looks at it may give a copy, and tells the user nothing of what others have decided.
+      return isSame(edited, stored) ? stored : edited;
+    });
+    if (changed && changed !== before) set(showIssueAction, changed);
     return changed;
   },
 );

@@ -1,4 +1,3 @@
-import { within } from '@zorvanta/engine-core';
 import type { ProjectRecord } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { postUserActivity } from '../bridge/activityReports.ts';
@@ -53,16 +52,12 @@ export const loadProjectsAction = atom(null, async (get, set) => {
   }
 });
 
-const RENEWAL_PATIENCE_MS = 2000;
-
 /** Before agents begin: others may have given the project another address since the list was read. Never fails. */
 export const renewProjectAction = atom(null, async (get, set, projectId: string): Promise<void> => {
   const before = get(projectsAtom);
-  const reading = getPlatform().data.projects.get(projectId, { bypassCache: true });
-  const newest = await within(
-    RENEWAL_PATIENCE_MS,
-    reading.catch(() => null),
-  );
+  const newest = await getPlatform()
+    .data.projects.get(projectId, { bypassCache: true })
+    .catch(() => null);
   if (!newest) return;
   const renewed = before.map(known => (known.id === projectId ? newest : known));
   set(projectsAtom, projects => mergeListed(renewed, before, projects));

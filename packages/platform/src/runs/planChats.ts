@@ -1,5 +1,4 @@
 // What a plan's agent works with: the plan as it is stored by now, with its files, and the chat in which it talks.
-import { within } from '@zorvanta/engine-core';
 import type {
   ChatSession,
   PlanStep,
@@ -61,8 +60,6 @@ export async function preparePlanRun(
   };
 }
 
-const FILES_PATIENCE_MS = 5000;
-
 /** The project's files by now, or as they were last loaded. Most plans need none. */
 async function filesFor({
   projectId,
@@ -71,8 +68,9 @@ async function filesFor({
   const needsFiles = ({ text, fileAssets = [] }: PlanStep) =>
     extractFileTags(text).length > 0 || fileAssets.some(isProjectFileAsset);
   if (!steps.some(needsFiles)) return [];
-  const loading = appStore.set(loadProjectFilesAction, projectId).catch(() => undefined);
-  const files = (await within(FILES_PATIENCE_MS, loading)) ?? appStore.get(projectFilesAtom)[projectId];
+  const files = await appStore
+    .set(loadProjectFilesAction, projectId)
+    .catch(() => appStore.get(projectFilesAtom)[projectId]);
   if (!files) throw new Error('The files that this plan names could not be loaded. Please try again.');
   return files;
 }

@@ -1,6 +1,7 @@
 import type { PlanStep, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ReplayRunner } from '../../../../tests/stand/replay/replayRunner.ts';
+import { setWebClient } from '../bridge/webClient.ts';
 import {
   chatDraftOfSessionAtom,
   letDraftGo,
@@ -9,6 +10,7 @@ import {
 } from '../chats/sending/chatDrafts.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { DEFAULT_SESSION_CONFIG } from '../projects/chatSessionConfig.ts';
+import { projectFilesAtom } from '../projects/projectFiles.ts';
 import { projectsAtom } from '../projects/projects.ts';
 import { changeTestPlanAction, loadProjectTestPlansAction } from '../projects/testPlans.ts';
 import { chatRepo } from '../records/index.ts';
@@ -18,6 +20,7 @@ import { toastsAtom } from '../state/toasts.ts';
 import { liveMessagesOf } from './followRunner.ts';
 import { foreignHostOf, lastVerdictOf, readLastVerdictAction, standingFailureOf } from './lastVerdicts.ts';
 import { latestRunOf, loadLatestRunAction } from './latestRuns.ts';
+import { preparePlanRun } from './planChats.ts';
 import { sendPlanMessage } from './planMessages.ts';
 import { startPlanRun, stopPlanRun } from './planRuns.ts';
 import { noteChildRunner, setRunners } from './runnerRegistry.ts';
@@ -80,6 +83,25 @@ test('a run begins with the plan as it is stored, and learns without taking back
   const said = appStore.get(liveMessagesOf(sessionId)).map(message => message.id);
   expect(said).toEqual((await chatRepo.listMessages(sessionId)).map(message => message.id));
   await expect.poll(() => getRunPhase(id), { interval: 5 }).toBe('idle');
+});
+
+test('a run takes the file that a slow service has by now, and not the one from before', async () => {
+  const { id } = await newPlan('Order by file', [{ type: 'action', text: 'Upload {{order.csv}}' }]);
+  const file = { id: 'f1', name: 'order.csv', mimeType: 'text/csv', sizeBytes: 1, version: 1, updatedAt: 1 };
+  const before = { ...file, r2Key: 'old', r2Url: 'https://files.test/old' };
+  appStore.set(projectFilesAtom, { p1: [before] });
+  const answer = Promise.withResolvers<Response>();
+  const fetch = vi.fn(() => answer.promise);
+  setWebClient({ fetch });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const preparing = preparePlanRun(id);
+  await vi.waitUntil(() => fetch.mock.calls.length > 0);
+  await vi.advanceTimersByTimeAsync(8000);
+  answer.resolve(Response.json({ files: [{ ...before, version: 2 }] }));
+  vi.useRealTimers();
+  const { plan } = await preparing;
+  setWebClient(undefined);
+  expect(JSON.stringify(plan.steps)).toContain('?v=2');
 });
 
 test('a plan has one run: the next one ends it, and its late end changes nothing of the next', async () => {

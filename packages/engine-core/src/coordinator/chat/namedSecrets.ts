@@ -3,8 +3,13 @@ import { SECRET_NAME } from '../../accounts/accountWords.ts';
 import { writtenText } from '../../accounts/testingEmailPolicy.ts';
 import { STAND_IN, standInFor } from '../../accounts/typedAccounts.ts';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
-import type { AgentDependencies, LeadChatRepo, SessionModels } from '../../contracts/coordinator.ts';
-import type { ChatRepo, IssuesRepo } from '../../contracts/services.ts';
+import type {
+  AgentDependencies,
+  LeadChatRepo,
+  LeadIssuesRepo,
+  SessionModels,
+} from '../../contracts/coordinator.ts';
+import type { ChatRepo } from '../../contracts/services.ts';
 import type { DiagnosticSink } from '../../contracts/sink.ts';
 import { createJudges } from '../../grading/judges/createJudges.ts';
 import { keepingTime, keepsTime } from '../../llm/asides.ts';
@@ -13,7 +18,7 @@ import { textOf } from '../../reading/words.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
 import type { LeadAgent } from '../lead.ts';
-import { rememberTypedIn } from './judgedWords.ts';
+import { isReadBefore, rememberTypedIn } from './judgedWords.ts';
 import { isForPassword, learningFromBrowser, learningFromPhones } from './learnedSecrets.ts';
 import { readingNamesInFiles } from './readFiles.ts';
 import { hideTypedSecrets, spellingOut, withoutTypedSecrets } from './typedCredentials.ts';
@@ -80,7 +85,8 @@ export const withNamedSecrets = (
     ...(issuesRepo.change && {
       change: (id, edit) => issuesRepo.change!(id, stored => hideTypedSecrets(runtime, edit(stored))),
     }),
-  } satisfies Partial<IssuesRepo>),
+    decide: (issue, decision) => issuesRepo.decide(hideTypedSecrets(runtime, issue), decision),
+  } satisfies Partial<LeadIssuesRepo>),
   ...(appMapRepo && { appMapRepo: writingNames(runtime, appMapRepo, ['save']) }),
   ...(journalRepo && { journalRepo: writingNames(runtime, journalRepo, ['append']) }),
   memoryRepo: writingNames(runtime, memoryRepo, ['upsert', 'upsertUnique', 'upsertVerified']),
@@ -158,7 +164,7 @@ function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMes
     rememberTypedIn(runtime, messages);
     return messages.map(message =>
       message.role === 'user' && message.text
-        ? { ...message, text: withoutTypedSecrets(runtime, message.text) }
+        ? { ...message, text: withoutTypedSecrets(runtime, message.text, isReadBefore(runtime, message)) }
         : message,
     );
   };

@@ -544,6 +544,7 @@ test('issues that nobody can read speak against a release, and are no empty list
       mustBeRead ? Promise.reject(new Error('The disk is gone')) : Promise.resolve([]),
     upsert: async () => {},
     change: async () => null,
+    decide: async () => {},
   };
   const question = (prompt: string) =>
     prompt.includes('exactly one token') ? say('CONVERSATION ASKS_FOR_VERDICT') : undefined;

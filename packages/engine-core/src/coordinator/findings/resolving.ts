@@ -1,5 +1,5 @@
 // Whether an issue is gone. Pages call their defects intended, so only a later test can tell.
-import type { ChatSession, IssueRecord, IssueStatus } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { issueFromCard } from '../../issues/issueFromCard.ts';
 import { copiesToChange, isDoubt, isOpen, isSettled } from '../../issues/oneDefect.ts';
@@ -72,24 +72,14 @@ async function settle(
 /** What the user has said of it in the chat. On its cards that counts like a click, and can be taken back there. */
 export async function decideForUser(
   runtime: LeadAgent,
-  { projectId }: ChatSession,
   issue: IssueRecord,
   decision: 'dismissed' | 'confirmed',
 ): Promise<void> {
   const { baseDeps, sessionId, turn } = runtime;
-  const { issuesRepo, chatRepo } = baseDeps;
-  const now = Date.now();
-  const as = (status: IssueStatus) => (each: IssueRecord) => ({
-    ...each,
-    ...{ status, updatedAt: now },
-    ...(decision === 'dismissed' && { dismissedAt: now }),
-  });
-  const copies = copiesToChange(issue, decision, await issuesRepo.list(projectId));
-  if (!(await issuesRepo.change(issue.id, as(decision)))) await issuesRepo.upsert(as(decision)(issue));
-  for (const { copy, status } of copies) await issuesRepo.change(copy.id, as(status));
+  await baseDeps.issuesRepo.decide(issue, decision);
   const isOn = ({ data }: FindingsMessageArgs) => data.reported_issues?.some(({ id }) => id === issue.id);
   for (const card of turn.messages.filter(message => cardsOf([message], 'findings').some(isOn))) {
-    const message = await chatRepo.changeMessage(sessionId, card.id, ({ actionArgs, ...stored }) => {
+    const message = await baseDeps.chatRepo.changeMessage(sessionId, card.id, ({ actionArgs, ...stored }) => {
       const { issueDecisions } = actionArgs as unknown as FindingsMessageArgs;
       return {
         ...stored,

@@ -86,7 +86,7 @@ async function judge(
   const resolution = isMet ? undefined : await resolveIfRetested(runtime, session, issue.id);
   switch (isMet ? 'there' : resolution?.outcome) {
     case 'there':
-      return ['Still there', (await reopen(runtime, session, issue)) ? REOPENED : ''];
+      return ['Still there', (await reopen(runtime, issue)) ? REOPENED : ''];
     case 'gone':
     case 'not_met':
       return ['Gone', RESOLVED];
@@ -101,9 +101,12 @@ async function judge(
  * The lead agent may have called it mended before everybody was back. And who has one tested that was closed long ago wants it
  * to count if it is there.
  */
-async function reopen(runtime: LeadAgent, session: ChatSession, { stored }: KnownIssue): Promise<boolean> {
+async function reopen(runtime: LeadAgent, { stored }: KnownIssue): Promise<boolean> {
   if (!stored || !isSettled(stored)) return false;
-  await decideForUser(runtime, session, stored, 'confirmed');
+  // What a test has shown is no matter of what the user has heard.
+  const confirmed = { status: 'confirmed', updatedAt: Date.now() } as const;
+  await runtime.baseDeps.issuesRepo.change(stored.id, issue => ({ ...issue, ...confirmed }));
+  await decideForUser(runtime, stored, 'confirmed');
   return true;
 }
 

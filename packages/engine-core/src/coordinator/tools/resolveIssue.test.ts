@@ -1,6 +1,7 @@
 import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import type { ExplorerResult } from '../../contracts/explorer.ts';
+import { rememberTypedSecrets } from '../chat/typedCredentials.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
 import { allFine, explorer, findingsIn, savedPlan, turnWith } from '../findings/card.fixture.ts';
 import { reportedIssue } from '../sending/child/child.fixture.ts';
@@ -21,6 +22,28 @@ test('an issue that the user dismisses while it is being resolved stays dismisse
   await chat.beginTurn();
   expect(await chat.answerTo('resolve_issue', { issue_id: 'i1' })).toMatchObject({ status: 'dismissed' });
   expect(chat.store.issues.get('i1')).toMatchObject({ status: 'dismissed', resolvedAt: expect.any(Number) });
+});
+
+test('what somebody else has decided meanwhile is told in the chat, and ends nothing', async () => {
+  const chat = newCoordinator({
+    async atMoment(name) {
+      if (name === 'issues.decide') throw new Error('Somebody else has confirmed it meanwhile.');
+    },
+  });
+  const issue = { id: 'i1', projectId: 'p1', status: 'dismissed', title: 'The total is wrong' };
+  chat.store.issues.set('i1', issue as IssueRecord);
+  await chat.beginTurn();
+  const { error } = await chat.answerTo('resolve_issue', { issue_id: 'i1', is_defect: true });
+  expect(error).toContain('Somebody else has confirmed it meanwhile. Tell the user');
+});
+
+test('a defect that only a card tells is stored without the password that the user has written since', async () => {
+  const chat = newCoordinator();
+  rememberTypedSecrets(chat.runtime, 'password: hunter2!x');
+  const description = 'Nothing happens after hunter2!x is typed';
+  const onCard = { id: 'i1', title: 'Broken button', description } as IssueRecord;
+  await chat.runtime.baseDeps.issuesRepo.decide(onCard, 'dismissed');
+  expect(chat.store.issues.get('i1')?.description).toBe('Nothing happens after [stored password] is typed');
 });
 
 test.each([

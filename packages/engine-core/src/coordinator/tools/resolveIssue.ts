@@ -1,7 +1,8 @@
-import type { ChatSession } from '@zorvanta/shared-types';
+import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { errorText } from '../../errors/errorText.ts';
 import { isSettled, isTakenBack } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, haveSameTitle } from '../../issues/sameIssues.ts';
@@ -36,7 +37,8 @@ export async function handleResolveIssue(
   const { status, title } = issue;
   if (status !== 'dismissed' && !isRetested) {
     if (await hasCalledNoDefect(runtime, toReportedIssue(issue), shownIssues(runtime))) {
-      await decideForUser(runtime, session, issue, 'dismissed');
+      const refusal = await refusalOfDecision(runtime, issue, 'dismissed');
+      if (refusal) return refusal;
       const tellUser = tellOutdated(await latestRuns(runtime, session));
       return answer({ status: 'dismissed', title, ...(tellUser && { tellUser }) });
     }
@@ -90,8 +92,28 @@ async function findNamed(
 async function reopen(runtime: LeadAgent, session: ChatSession, id: string): Promise<ToolCallResult> {
   const issue = (await runtime.baseDeps.issuesRepo.list(session.projectId)).find(each => each.id === id);
   if (!issue) return notFound(id);
-  await decideForUser(runtime, session, issue, 'confirmed');
-  return answer({ status: 'confirmed', title: issue.title });
+  return (
+    (await refusalOfDecision(runtime, issue, 'confirmed')) ??
+    answer({ status: 'confirmed', title: issue.title })
+  );
+}
+
+/** Others decide on the same issues. The user hears of that first, and may still decide. */
+async function refusalOfDecision(
+  runtime: LeadAgent,
+  issue: IssueRecord,
+  decision: 'dismissed' | 'confirmed',
+): Promise<ToolCallResult | undefined> {
+  try {
+    await decideForUser(runtime, issue, decision);
+    return undefined;
+  } catch (error) {
+    const reason = errorText(error);
+    return answer({
+      status: 'error',
+      error: `"${issue.title}" stays as it is. ${reason} Tell the user, and call this again only after their next word on it.`,
+    });
+  }
 }
 
 /** Of the latest test, in the user's order. Nobody speaks of older ones without their name. */
