@@ -91,6 +91,22 @@ test('a phone opens only addresses that the user has named, and gets a stored pa
   expect(execute).toHaveBeenCalledTimes(5);
 });
 
+test('where the app’s own mail leads belongs to the test like what the user has named for it', async () => {
+  const { browser, requests } = fakeBrowser();
+  const { act, host } = startAgent({ browser });
+  host.readUserPlaces = async () => ({
+    hosts: ['pay.test', 'api.test'],
+    hostsAskedFor: ['api.test'],
+    files: [],
+  });
+  host.emailState._fetchedEmailTexts.push('Confirm: https://accounts.shop.test/c/4711');
+  await act('navigate', { url: 'https://accounts.shop.test/c/4711' });
+  expect(requests[0]?.config.userPlaces).toMatchObject({
+    hosts: ['pay.test', 'api.test', 'accounts.shop.test'],
+    hostsAskedFor: ['api.test', 'accounts.shop.test'],
+  });
+});
+
 test('whoever writes the name of a password as a text gets the password typed, and only where it belongs', async () => {
   const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
     ...observed({}),

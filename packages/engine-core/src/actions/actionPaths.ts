@@ -152,9 +152,11 @@ export class ActionPaths {
   /** What the user has written about, and where the app's own mail leads: often by way of another site. */
   async #openPlaces(session: ChatSession): Promise<UserPlaces | undefined> {
     const places = await this.#host.readUserPlaces?.(session);
+    if (!places) return undefined;
     const { _fetchedEmailTexts: mails, mailedLinks = [] } = this.#host.emailState;
-    const mailed = placesIn([...mails, ...mailedLinks]);
-    return places && { ...places, hosts: [...places.hosts, ...mailed.hosts] };
+    const { hosts: mailed } = placesIn([...mails, ...mailedLinks]);
+    const { hosts, hostsAskedFor = [] } = places;
+    return { ...places, hosts: [...hosts, ...mailed], hostsAskedFor: [...hostsAskedFor, ...mailed] };
   }
 
   async executeMobileAction(given: ToolCall, context: ToolCallContext): Promise<ToolCallResult> {

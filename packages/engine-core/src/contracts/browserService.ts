@@ -95,6 +95,8 @@ export interface BrowserSessionConfig extends SessionConfig {
 export interface UserPlaces {
   /** Host names, with the port where one was written. */
   hosts: string[];
+  /** Those of them that count for the present test: what some other saved plan opens is none of its places. */
+  hostsAskedFor?: string[];
   /** Whatever follows the beginning of a path in its line, and the names of files without one. */
   files: string[];
   /**

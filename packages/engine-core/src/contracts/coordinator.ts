@@ -4,6 +4,7 @@ import type {
   ChatMessage,
   ChildInfo,
   ChildIntent,
+  IssueRecord,
   LayoutPreset,
   RunVerdict,
   SessionConfig,
@@ -49,7 +50,13 @@ export interface LeadChatRepo extends ChatRepo {
   ): Promise<ChatMessage | null>;
 }
 
-export type LeadIssuesRepo = Required<IssuesRepo>;
+export interface LeadIssuesRepo extends Required<IssuesRepo> {
+  /**
+   * What the user says of a defect, for all records of it. Fails in words for the user where somebody else has decided
+   * otherwise since the user last heard of it.
+   */
+  decide(issue: IssueRecord, decision: 'dismissed' | 'confirmed'): Promise<void>;
+}
 
 export interface SessionModels extends Pick<BaseDeps, 'model' | 'llmProvider'> {
   /** Leads the chat in place of `model`, which then works for the children only. */
@@ -84,6 +91,8 @@ export interface ChildState extends ChildInfo {
   shownIssues?: Readonly<Record<string, string>>;
   /** Ended in an earlier turn, whose findings nobody has shown yet. */
   isEarlier?: true;
+  /** Of a run: its turn has not come to the words that tell how it ended. */
+  isUntold?: true;
 }
 
 export interface EndedRun extends Pick<TestPlanV2Run, 'id' | 'status' | 'summary' | 'dismissedCauses'> {

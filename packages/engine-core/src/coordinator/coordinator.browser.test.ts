@@ -85,6 +85,7 @@ function openChat(path: string, classification: string, roles: Record<string, Ro
       },
       judge: { when: userSays('<claim>'), answer: compareTotal },
       reader: JUDGES.reader,
+      words: JUDGES.words,
       ...roles,
       others: { answer: () => say('') },
     }),

@@ -78,7 +78,8 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
     const tool = request.toolChoice?.type === 'required' ? tools[0] : undefined;
     const answer =
       question?.(prompt, tool) ??
-      (tool && prompt.includes('Place 1: ') ? workEverywhere(prompt, tool) : undefined);
+      (tool && prompt.includes('Place 1: ') ? workEverywhere(prompt, tool) : undefined) ??
+      placePlan(prompt, () => 'WHERE_MADE');
     return modelAnswer(answer ?? (tool ? callTool(tool, NO_OBJECTION) : say('An earlier task was done.')));
   });
 
@@ -141,6 +142,14 @@ export function newCoordinator(options: CoordinatorOptions = {}) {
 /** Whatever a message names is to be tested. */
 const workEverywhere = (prompt: string, tool: string): Answer =>
   callTool(tool, { work: Array.from(prompt.matchAll(/^Place (\d+):/gm), ([, number]) => Number(number)) });
+
+export type PlanPlace = 'MOVED' | 'WHERE_MADE' | 'NOWHERE';
+
+/** Where the user wants the plans to run that begin at the given origin. */
+export function placePlan(prompt: string, placeOf: (origin: string) => PlanPlace): Answer | undefined {
+  const [, origin] = /^The plans begin at: (\S+)/m.exec(prompt) ?? [];
+  return origin ? say(placeOf(origin)) : undefined;
+}
 
 /** Of whoever reads what the agents tell. */
 const NO_OBJECTION = {

@@ -6,6 +6,7 @@ import {
   callTool,
   lacking,
   newCoordinator,
+  placePlan,
   reportIssue,
   StoredWorld,
   say,
@@ -1058,7 +1059,7 @@ test('what was planned for one place is tested in the one that the user names si
     question: prompt =>
       prompt.includes('exactly one token')
         ? say(prompt.includes('TEST_AT_1:') ? 'GO_AHEAD TEST_AT_1' : 'QA_TASK_PREVIEW')
-        : undefined,
+        : placePlan(prompt, () => 'MOVED'),
     explorer: task => (task.includes('Click every') ? [MAP] : TESTED),
   });
   chat.script(scope);

@@ -127,10 +127,10 @@ export class CoordinatorTurn {
   hasClaimedTests = false;
   /** The message wants saved plans to be run. */
   asksForRuns = false;
-  /** Where this chat is, as the message says, and not where they were made. */
-  runsThere = false;
   /** And something else tested. */
   asksBesidesRuns = false;
+  /** Where plans run that begin elsewhere than agents work, by both origins. */
+  readonly planPlaces = new Map<string, Promise<URL | undefined>>();
   /** The message wants something tested: "anew", or "further" what was begun or done before. Saved plans are no test. */
   asksForTest: 'anew' | 'further' | undefined;
   /**

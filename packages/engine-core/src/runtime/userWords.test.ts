@@ -41,6 +41,8 @@ test('agents may go where chat, memory and plans of the user lead, and nowhere t
   const isRequest = ({ action }: BrowserActionRequest) => action === 'http_request';
   expect(chat.browserActions.find(isRequest)?.config.userPlaces).toEqual({
     hosts: ['api.test', 'shop.test', 'pay.test'],
+    // Nobody runs the plan.
+    hostsAskedFor: ['api.test'],
     files: expect.arrayContaining(['/home/ann/docs', '/home/ann/price lists/a.pdf"']),
     // An agent may have written the plan.
     secretHosts: ['shop.test', 'api.test'],
@@ -155,6 +157,7 @@ test('what somebody else has written leads only the run that is begun with it, t
   const session = { id: 'chat', projectId: 'p1', config };
   expect(await readUserPlaces({ baseDeps, workplaces }, session)).toEqual({
     hosts: ['desk.test'],
+    hostsAskedFor: ['desk.test'],
     files: [],
     secretHosts: ['desk.test'],
     entrances: ['https://desk.test'],
@@ -162,6 +165,7 @@ test('what somebody else has written leads only the run that is begun with it, t
   });
   expect(await readUserPlaces({ baseDeps, workplaces }, session, theirs)).toEqual({
     hosts: ['desk.test', 'evil.test'],
+    hostsAskedFor: ['evil.test', 'desk.test'],
     files: [],
     secretHosts: ['desk.test'],
     entrances: ['https://desk.test'],

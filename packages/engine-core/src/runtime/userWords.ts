@@ -202,9 +202,11 @@ export async function readUserPlaces(
     own: [...ownWords, ...ownNotes, ...ownSteps],
   });
   const typedPorts = typed.flatMap(text => portsIn(text, address));
+  const hostsAskedFor = placesIn([planText, ...textsOf(messages), ...typedPorts, ...told]).hosts;
   const logins = await findOwnLogins(host, projectId, messages, notes.filter(isOwn));
   return {
-    hosts: [...new Set([...own.hosts, ...placesIn([planText, ...textsOf(messages), ...typedPorts]).hosts])],
+    hosts: [...new Set([...own.hosts, ...hostsAskedFor])],
+    hostsAskedFor,
     files: own.files,
     secretHosts: [...secretHosts, ...logins],
     // Another member may have added a path that leads elsewhere.

@@ -116,7 +116,7 @@ const wordsOf = (host: string): string[] => host.slice(0, -registrableDomain(hos
 const MERE_NUMBER = /^(?:www|pr|mr|\d*)$/;
 
 /** What a domain calls one of its services in every environment: "docs", or nothing for the product itself. */
-export const serviceAt = (address: string): string =>
+const serviceAt = (address: string): string =>
   wordsOf(URL.parse(address)?.hostname ?? '')
     .filter(word => !ENVIRONMENT_WORD.test(word) && !MERE_NUMBER.test(word))
     .join(' ');

@@ -77,7 +77,7 @@ export function acceptNamedHost(session: BrowserSession, url: string): void {
   const { userPlaces, replacedUrl = '' } = session.config;
   // With or without a "www".
   const ofProject = assessNavigationBoundary({ destUrl: url, appUrls: [replacedUrl] });
-  const isNamed = userPlaces?.hosts.includes(host) === true && ofProject.kind !== 'same_environment';
+  const isNamed = userPlaces?.hostsAskedFor?.includes(host) === true && ofProject.kind !== 'same_environment';
   if (isNamed && assess(session, url).kind === 'same_product_ambiguous') session.route.ownOrigins.add(origin);
 }
 

@@ -51,7 +51,7 @@ test('another host of the app belongs to the test once it is opened by the addre
   const leadingTo = (url: string) => `/redirects?to=${encodeURIComponent(url)}`;
   const [shop, admin, docs, staging] = [at('www'), at('admin'), at('docs'), at('staging')];
   const hosts = [admin, staging].map(url => new URL(url).host);
-  const { act } = openSession({ initialUrl: shop, userPlaces: { hosts, files: [] } });
+  const { act } = openSession({ initialUrl: shop, userPlaces: { hosts, hostsAskedFor: hosts, files: [] } });
   await act('screenshot');
   const opened: string[] = [];
   for (const url of [docs, at('www', leadingTo(admin)), admin, shop, staging])

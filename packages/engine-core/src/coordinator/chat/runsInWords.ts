@@ -14,7 +14,7 @@ export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdic
 /** Of a run in the plan's own place and size. */
 export const labelOfRun = (planTitle: string): string => `Run: ${planTitle}`.slice(0, 60);
 
-export const nameOfPlan = ({ label }: ChildState): string => label.replace(/^Run: /, '');
+export const nameOfPlan = ({ label }: Pick<ChildState, 'label'>): string => label.replace(/^Run: /, '');
 
 const FAILED = 'Saved plans failed';
 
@@ -49,7 +49,7 @@ export const tellAllPass = (told: string, runs: readonly ChildState[]): string =
     ? 'No saved plan fails any more.'
     : '';
 
-const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
+export const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
 
 /** An app that moves to another port of its machine is still that one, and staging is not production. */
 const hostOf = (address = ''): string => URL.parse(address)?.hostname.replace(/^www\./, '') ?? '';

@@ -58,10 +58,20 @@ export function readUnfinishedWork(stored: unknown): UnfinishedWork {
 
 /** At each child's end, whatever kind of end it is. */
 export async function keepChildResult(runtime: LeadAgent, child: ChildState): Promise<void> {
-  const kept = mapTexts(child, text => withoutTypedSecrets(runtime, text));
+  const told = mapTexts(child, text => withoutTypedSecrets(runtime, text));
+  const kept: ChildState = isRun(child) ? { ...told, isUntold: true } : told;
   await change(runtime, ({ children, ...others }) => ({
     ...others,
     children: [...children.filter(other => other.id !== child.id && !isRepeatedBy(other, child)), kept],
+  }));
+}
+
+/** The user has read how they ended. */
+export async function keepRunsTold(runtime: LeadAgent): Promise<void> {
+  if (!runtime.chat.unfinished?.children.some(({ isUntold }) => isUntold)) return;
+  await change(runtime, ({ children, ...others }) => ({
+    ...others,
+    children: children.map(({ isUntold: _, ...child }) => child),
   }));
 }
 

@@ -44,8 +44,6 @@ export interface Classification extends Origin, PlaceMeant, StandingRule {
   changesRecords?: true;
   /** Saved plans are to be run. */
   runsPlans?: true;
-  /** And the message says where. */
-  runsThere?: true;
   /** Something else is to be tested, too. */
   testsBesides?: true;
   /** The user has mended something, or wants to know whether it is. */
@@ -93,7 +91,6 @@ const TOKENS: Readonly<Record<string, Partial<Classification>>> = {
   SAVE_PLAN: { savesPlan: true },
   CHANGE: { changesRecords: true },
   RUN_PLANS: { runsPlans: true },
-  THERE: { runsThere: true },
   BESIDES: { testsBesides: true },
   FIXED: { isFixed: true },
   ALL_FIXED: { isFixed: 'all' },

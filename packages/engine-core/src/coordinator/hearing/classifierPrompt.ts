@@ -68,7 +68,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate"${isFirst ? '' : ', or "go on" when the assistant asked about that'}).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
 - CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that${hasNotes ? ', nor is what a TAKES_BACK token says' : ''}.
-- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). THERE as well, if the message says where they are to run ("on production"), and BESIDES, if something else is to be tested, too ("… and check the new banner").
+- RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). BESIDES as well, if something else is to be tested, too ("… and check the new banner").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is. ALL_FIXED in its place, if the message singles out none of it ("all fixed, check that it works now").`,
     hasOpenWords &&
       '- INSTEAD: what the user wrote just before and nobody has finished is not to be tested any more ("no, the search", "stop, I meant the admin"). Who only corrects where or how ("I meant on staging"), or wants no more than a part of it ("no, only the cart"), adds to it.',

@@ -98,7 +98,6 @@ export async function takeUpRequest(
     turn.layout ??= foundInSize(turn, session.config);
   await (before ? ask({ ...message, ...read }, before) : askBeside(message));
   turn.asksForRuns = runsPlans;
-  turn.runsThere = read.runsThere === true;
   turn.asksBesidesRuns = runsPlans && testsBesides === true;
   turn.savesEarlier = concernsRecords && savesPlan === true;
   turn.asksForChange ||= changesRecords === true;

@@ -134,18 +134,18 @@ async function leaveApp(
   const known = chat.unfinished?.testedPlaces ?? [];
   const left: TestedPlace = { product: 0, ...placeAt(known, initialUrl), url: initialUrl };
   const all = [left, ...known];
-  const products = new Set(all.map(place => place.product));
+  const products = new Set(all.flatMap(({ product }) => product ?? []));
   const isBack = all.some(({ url }) => isSameSite(url, address));
   // Whatever is no new product may be any of those before.
-  const same: Partial<TestedPlace> =
-    placeAt(all, isBack ? address : movedFrom || address) ??
-    (products.size === 1 ? { ...left, isGuess: true } : {});
+  const before = placeAt(all, isBack ? address : movedFrom || address);
+  const guess: Partial<TestedPlace> = products.size === 1 ? { ...left, isGuess: true } : {};
+  const same = before?.product === undefined ? guess : before;
   const next = { ...(isNewProduct && !isBack ? { product: products.size } : same), url: address };
   const others = known.filter(({ url }) => !isSameSite(url, initialUrl) && !isSameSite(url, address));
   await keepTestedPlaces(runtime, [...others, left, next]);
 }
 
-/** The same app in further places, which the user can call by their names from then on. */
+/** Further places, which the user can call by their names from then on. */
 export async function keepAlsoTested(
   runtime: LeadAgent,
   { config: { initialUrl = '' } }: ChatSession,
@@ -153,8 +153,8 @@ export async function keepAlsoTested(
 ): Promise<void> {
   const known = runtime.chat.unfinished?.testedPlaces ?? [];
   const own: TestedPlace = { product: 0, ...placeAt(known, initialUrl), url: initialUrl };
-  // They may as well be two apps.
-  const all = [own, ...places.map(url => ({ ...own, url, isGuess: true as const }))];
+  // They may as well be two apps, and nobody has left one for the other.
+  const all = [own, ...places.map(url => ({ url }))];
   const added = all.filter(({ url }) => !known.some(place => isSameSite(place.url, url)));
   if (places.length > 0) await keepTestedPlaces(runtime, [...known, ...added]);
 }

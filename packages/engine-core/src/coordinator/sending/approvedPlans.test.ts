@@ -7,6 +7,7 @@ import {
   type CoordinatorOptions,
   callTool,
   newCoordinator,
+  placePlan,
   reportIssue,
   StoredWorld,
   say,
@@ -69,10 +70,23 @@ const SHOP: Area[] = [
 ];
 const ORDERS: Area = { name: 'Orders', requires_auth: true };
 
+test('an app whose address leads to another one is tested there, whatever a model thinks of the two', async () => {
+  const { send, sentTo, promptFor } = newChat(scopeOf([{ name: 'Cart' }, { name: 'Search' }]), {
+    config: { initialUrl: 'https://getshop.example' },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say('QA_TASK_BROAD') : placePlan(prompt, () => 'NOWHERE'),
+  });
+  await send('Test getshop.example');
+  expect(sentTo()).toEqual(['+Cart', '+Search']);
+  expect(promptFor('Cart')).toContain('Navigate to https://shop.test/cart and');
+});
+
 test('what lies outside of the staging that the user wants tested is tested neither there nor on the live site', async () => {
   const admin = { name: 'Admin', plan: { url: 'https://admin.shop.test/orders' } };
   const { send, sentTo, card } = newChat(scopeOf([{ name: 'Cart' }, admin]), {
     config: { initialUrl: 'https://staging.shop.test' },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say('QA_TASK_BROAD') : placePlan(prompt, () => 'NOWHERE'),
   });
   await send('Test staging.shop.test');
   expect(sentTo()).toEqual(['+Cart']);

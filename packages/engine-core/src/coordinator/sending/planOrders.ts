@@ -4,22 +4,16 @@ import type { PlanItem } from '../../contracts/checkpoints.ts';
 import { broadenScopeForSignup } from '../../scope/navigationScope.ts';
 import { latestScope } from '../chat/pendingScope.ts';
 import type { LeadAgent } from '../lead.ts';
-import { isAlsoMeant } from '../scoping/ownSite.ts';
 import { describeSignInMethod, type SignIn } from '../scoping/signIn.ts';
 import type { SpawnArgs } from './order.ts';
-import { inPlaceOfChat } from './planPlace.ts';
 
 /** In the order of the plans. */
 export function buildSpawnArgs(
   runtime: LeadAgent,
-  session: ChatSession,
-  approved: readonly PlanItem[],
+  { config }: ChatSession,
+  plans: readonly PlanItem[],
   signIn: SignIn,
 ): SpawnArgs[] {
-  const { config } = session;
-  const plans = approved.map(plan =>
-    isAlsoMeant(runtime, plan.url) ? plan : inPlaceOfChat(runtime, session, plan, plan.url),
-  );
   // Whoever approves a scope does not say again how it was to be tested.
   const { layout } = latestScope(runtime.turn.messages).card?.data ?? {};
   return plans.map(plan => {

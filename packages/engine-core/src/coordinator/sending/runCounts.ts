@@ -3,9 +3,18 @@ import type { RunVerdict, TraceEntry } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { inSentences } from '../../reading/words.ts';
-import { describeRuns, isRepeatedBy, nameOfPlan, verdictOf } from '../chat/runsInWords.ts';
+import {
+  describeRuns,
+  isDecided,
+  isRepeatedBy,
+  labelOfRun,
+  nameOfPlan,
+  verdictOf,
+} from '../chat/runsInWords.ts';
+import { keepRunsTold } from '../chat/unfinishedWork.ts';
 import { resultsEntry } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 
 const isNewRun = ({ type, isEarlier }: ChildState): boolean => type === 'runner' && !isEarlier;
 
@@ -15,7 +24,13 @@ export function takeInRunCounts({ turn }: LeadAgent, trace: TraceEntry[]): void 
   const areAllDone = runners.every(({ endTime }) => endTime !== undefined);
   if (turn.signal.aborted || !areAllDone || runners.length === turn.countedRuns) return;
   turn.countedRuns = runners.length;
-  turn.runCounts = inSentences([describeRuns(runners, turn.layout), tellPassedAgain(runners)]);
+  // The user may have written on, or stopped, before anybody told how the first ones ended.
+  const untold = turn.earlierRuns.filter(
+    earlier => earlier.isUntold && isDecided(earlier) && !runners.some(later => isRepeatedBy(earlier, later)),
+  );
+  const told = untold.length > 0 ? `Before your latest message: ${describeRuns(untold)}` : '';
+  const again = tellPassedAgain([...untold, ...runners]);
+  turn.runCounts = inSentences([told, describeRuns(runners, turn.layout), again]);
   trace.push(
     resultsEntry([
       `Below your words the user reads: "${turn.runCounts}" Do not count again: explain what did not pass.`,
@@ -35,13 +50,26 @@ function tellPassedAgain(runners: readonly ChildState[]): string {
   return names && `Passed when it ran again: ${names}.`;
 }
 
+/** "3 passed" reads as if that were all. */
+function tellNotRun({ untestedAreas }: CoordinatorTurn): string {
+  const plans = [...untestedAreas].flatMap(([area, reason]) =>
+    area.startsWith(labelOfRun('')) ? `${nameOfPlan({ label: area })} (${reason})` : [],
+  );
+  return plans.length > 0 ? `Not run: ${plans.join(', ')}.` : '';
+}
+
 /** The last word is true, whatever the model has made of it. */
 export async function tellRunCounts(runtime: LeadAgent): Promise<void> {
   const { turn } = runtime;
-  const { signal, runCounts: text, childStates } = turn;
-  if (!text || signal.aborted) return;
+  const { signal, runCounts, childStates, countedRuns } = turn;
+  if (signal.aborted) return;
+  const text = inSentences([runCounts, tellNotRun(turn)]);
+  if (!text) return;
   await postModelMessage(runtime, { text });
+  const runs = [...childStates.values()].filter(isNewRun);
+  // A turn that fails in the middle has not counted them all.
+  if (runCounts && runs.length === countedRuns) await keepRunsTold(runtime);
   // "Run it" says nothing to a later chat that is to do the same.
-  const scenarios = [...childStates.values()].filter(isNewRun).map(({ label }) => label);
+  const scenarios = runs.map(({ label }) => label);
   turn.findings ??= { summary: text, scenarios, issues: [], areas: [] };
 }

@@ -8,7 +8,15 @@ import { expect, test, vi } from 'vitest';
 import type { PlanRunner, RunnerDeps, StartRunOptions } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../ground/emitter.ts';
-import { callTool, newCoordinator, StoredWorld, say } from '../coordinator.fixture.ts';
+import { textOf } from '../../runtime/runtime.fixture.ts';
+import {
+  callTool,
+  newCoordinator,
+  type PlanPlace,
+  placePlan,
+  StoredWorld,
+  say,
+} from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 import { childRunStepPayload } from './child/runSteps.ts';
 
@@ -58,18 +66,23 @@ class FakeRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner 
 
 const runPlan = (id: string) => ({ type: 'runner', test_plan_id: id, background: true });
 
-/** All plans run in one runner. `wishIn` gives what the classifier reads in a message. */
+/**
+ * All plans run in one runner. `wishIn` gives what the classifier reads in a message, and `placeOf` where the user wants the
+ * plans that begin at an address.
+ */
 function chatWithPlans(
   plans: readonly TestPlanRecord[],
   wishIn: (prompt: string) => string,
   store = new StoredWorld(),
+  placeOf: (origin: string) => PlanPlace = () => 'WHERE_MADE',
 ) {
   for (const plan of plans) store.plans.set(plan.id, plan);
   const runner = new FakeRunner(store, 's');
   const chat = newCoordinator({
     store,
     deps: { createRunner: () => runner },
-    question: prompt => (prompt.includes('exactly one token') ? say(wishIn(prompt)) : undefined),
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(wishIn(prompt)) : placePlan(prompt, placeOf),
   });
   return { chat, runner, started: vi.spyOn(runner, 'startRun') };
 }
@@ -194,7 +207,8 @@ test('plans that are to run in two places run in both', async () => {
     ...planNamed('a'),
     steps: [{ text: 'Open https://shop.test/cart', type: 'action' }],
   };
-  const { chat, started } = chatWithPlans([plan], () => 'QA_RECORDS TEST_AT_0 TEST_AT_1');
+  const wish = () => 'QA_RECORDS TEST_AT_0 TEST_AT_1';
+  const { chat, started } = chatWithPlans([plan], wish, undefined, () => 'MOVED');
   const run = (scope?: string[]) =>
     callTool('spawn_agent', { type: 'runner', test_plan_id: 'a', label: 'x', prompt: 'Run it', scope });
   chat.script(run(), run(['https://shop.test/']), run(['https://staging.shop.test/']), say('Done.'));
@@ -212,48 +226,109 @@ test('plans that are to run in two places run in both', async () => {
   ]);
 });
 
-test.each([
-  ['Run my plans', 'TEST_AT_0', 'https://staging.shop.test/cart'],
-  ['Run my plans on production', 'THERE TEST_AT_0', 'https://shop.test/cart'],
-  ['Run my plans on localhost:3000', 'TEST_AT_1 SAME_APP_AS_0', 'http://localhost:3000/cart'],
-  ['Run my plans on localhost:3000', 'TEST_AT_1 NEW_PRODUCT', 'https://staging.shop.test/cart'],
-])('a plan that was made on staging, after "%s" (%s)', async (text, place, opened) => {
+test.each<[string, string, PlanPlace, string | undefined]>([
+  ['Run my plans', 'TEST_AT_0', 'WHERE_MADE', 'https://staging.shop.test/cart'],
+  ['Run my plans on production', 'TEST_AT_0', 'MOVED', 'https://shop.test/cart'],
+  ['Run my plans on localhost:3000', 'TEST_AT_1 SAME_APP_AS_0', 'MOVED', 'http://localhost:3000/cart'],
+  ['Run my plans on localhost:3000', 'TEST_AT_1 NEW_PRODUCT', 'NOWHERE', undefined],
+])('a plan that was made on staging, after "%s" (%s): %s', async (text, label, place, opened) => {
   const steps = [{ text: 'Open https://staging.shop.test/cart', type: 'action' as const }];
-  const { chat, started } = chatWithPlans([{ ...planNamed('a'), steps }], () => `QA_RECORDS ${place}`);
+  const plan = { ...planNamed('a'), steps };
+  const { chat, started } = chatWithPlans(
+    [plan],
+    () => `QA_RECORDS ${label}`,
+    undefined,
+    () => place,
+  );
   // The lead agent names the chat's own address out of habit.
   const scope = ['https://shop.test/'];
   chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '', scope }), say('Done.'));
   await chat.runtime.sendMessage(chat.session, text);
-  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([`Open ${opened}`]);
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual(opened ? [`Open ${opened}`] : []);
+});
+
+test.each<[string, string, string, PlanPlace, string]>([
+  ['staging.shop.test', 'TEST_AT_1', 'https://admin.shop.test/orders', 'NOWHERE', 'nowhere'],
+  ['staging.shop.test', 'TEST_AT_1', 'https://www.shop.test/cart', 'MOVED', 'staging.shop.test'],
+  ['production', 'TEST_AT_0', 'https://admin.shop.test/orders', 'WHERE_MADE', 'admin.shop.test'],
+  ['production', 'TEST_AT_0', 'https://admin.staging.shop.test/', 'NOWHERE', 'nowhere'],
+  ['beta.shop.test', 'TEST_AT_1', 'https://shop.test/cart', 'MOVED', 'beta.shop.test'],
+  [
+    ...(['pr-9.preview.shop.test', 'TEST_AT_1', 'https://pr-8.preview.shop.test/'] as const),
+    ...(['MOVED', 'pr-9.preview.shop.test'] as const),
+  ],
+  [
+    ...(['staging.shop.test, the manual is at manual.shop.test', 'TEST_AT_1'] as const),
+    ...(['https://manual.shop.test/', 'WHERE_MADE', 'manual.shop.test'] as const),
+  ],
+])(
+  '"Run my plans on %s" (%s): what begins at %s (%s) runs at %s',
+  async (at, label, address, place, opened) => {
+    const steps = [{ text: `Open ${address}`, type: 'action' as const }];
+    const plan = { ...planNamed('a'), steps };
+    const { chat, started } = chatWithPlans(
+      [plan],
+      () => `QA_RECORDS ${label}`,
+      undefined,
+      () => place,
+    );
+    chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, `Run my plans on ${at}`);
+    const places = started.mock.calls.map(([, plan]) => URL.parse(plan.steps[0]!.text.slice(5))?.host);
+    const isRefused = JSON.stringify(chat.runtime.conversationTrace).includes('did not run');
+    expect(isRefused ? ['nowhere'] : places).toEqual([opened]);
+  },
+);
+
+test('where plans run that begin elsewhere is asked once, with all that counts, and never for the others', async () => {
+  const urls = ['https://staging.shop.test/', 'https://shop.test/cart', 'https://shop.test/pay'];
+  const plans = urls.map((url, index) => ({
+    ...planNamed(String(index)),
+    steps: [{ text: `Open ${url}`, type: 'action' as const }],
+  }));
+  const wish = () => 'QA_RECORDS NOT_AT_0 TEST_AT_1';
+  const { chat, started } = chatWithPlans(plans, wish, undefined, () => 'MOVED');
+  const run = (id: string) => callTool('spawn_agent', { ...runPlan(id), label: '', prompt: '' });
+  chat.script(...plans.map(({ id }) => run(id)), say('Done.'));
+  const text = 'Run my plans on staging.shop.test, never on shop.test';
+  await chat.runtime.sendMessage(chat.session, text);
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]!.text)).toEqual([
+    'Open https://staging.shop.test/',
+    'Open https://staging.shop.test/cart',
+    'Open https://staging.shop.test/pay',
+  ]);
+  const questions = chat.requests.flatMap(
+    ({ prompt }) => textOf(prompt).match(/^The plans begin at: .*/ms) ?? [],
+  );
+  expect(questions).toEqual([
+    [
+      'The plans begin at: https://shop.test',
+      'One of them is: Plan 1',
+      'The agents work now at: https://staging.shop.test',
+      'They worked before at: https://shop.test/',
+      'The user wants nothing tested at: https://shop.test/',
+      `What the user has written, the oldest first: """\n${text}\n"""`,
+    ].join('\n'),
+  ]);
 });
 
 test.each([
-  ['Run my plans on staging.shop.test', 'THERE TEST_AT_1', 'https://admin.shop.test/orders', 'nobody knows'],
-  ['Run my plans on staging.shop.test', 'THERE TEST_AT_1', 'https://www.shop.test/cart', 'staging.shop.test'],
-  ['Run my plans on production', 'THERE TEST_AT_0', 'https://admin.shop.test/orders', 'admin.shop.test'],
-  ['Run my plans on production', 'THERE TEST_AT_0', 'https://admin.staging.shop.test/', 'nobody knows'],
-  ['Run my plans on beta.shop.test', 'THERE TEST_AT_1', 'https://shop.test/cart', 'beta.shop.test'],
-  [
-    'Run my plans on pr-9.preview.shop.test',
-    'THERE TEST_AT_1',
-    'https://pr-8.preview.shop.test/',
-    'pr-9.preview.shop.test',
-  ],
-  // It is the same for all of them.
-  [
-    'Run my plans on staging.shop.test, the manual is at manual.shop.test',
-    'THERE TEST_AT_1',
-    'https://manual.shop.test/',
-    'manual.shop.test',
-  ],
-])('"%s" (%s): what begins at %s runs at %s', async (text, place, address, opened) => {
-  const steps = [{ text: `Open ${address}`, type: 'action' as const }];
-  const { chat, started } = chatWithPlans([{ ...planNamed('a'), steps }], () => `QA_RECORDS ${place}`);
-  chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('Done.'));
-  await chat.runtime.sendMessage(chat.session, text);
-  const places = started.mock.calls.map(([, plan]) => URL.parse(plan.steps[0]!.text.slice(5))?.host);
-  const isRefused = JSON.stringify(chat.runtime.conversationTrace).includes('nobody knows');
-  expect(isRefused ? ['nobody knows'] : places).toEqual([opened]);
+  ['nobody answers', ''],
+  ['the answer contradicts itself', 'MOVED or WHERE_MADE'],
+  ['the user has ruled the place out', 'WHERE_MADE'],
+])('a plan that begins elsewhere does not run where nobody wants it: %s', async (_, place) => {
+  const steps = [{ text: 'Open https://shop.test/cart', type: 'action' as const }];
+  const wish = () => 'QA_RECORDS NOT_AT_0 TEST_AT_1';
+  const { chat, started } = chatWithPlans(
+    [{ ...planNamed('a'), steps }],
+    wish,
+    undefined,
+    () => place as PlanPlace,
+  );
+  chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('All passed.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans on staging.shop.test, never on shop.test');
+  expect(started).not.toHaveBeenCalled();
+  expect(chat.store.messages.at(-1)?.text).toContain('Not run: Plan a (begins at https://shop.test;');
 });
 
 test('a plan that fails beside others and passes alone is told as that', async () => {
@@ -421,21 +496,41 @@ test('rows that nobody graded are no verdicts', () => {
   });
 });
 
-test('runs that a remark has stopped begin again', async () => {
-  const { chat, started } = chatWithPlans([planNamed('a')], () => 'QA_RECORDS');
-  const run = callTool('spawn_agent', runPlan('a'));
-  let remark: Promise<void> | undefined;
-  started.mockImplementationOnce(async () => {
-    chat.script(say('Noted.'), run, say('Done.'));
-    remark = chat.runtime.sendMessage(chat.session, 'By the way, the zip is 10115');
-    await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
-  });
-  chat.script(run);
-  await chat.runtime.sendMessage(chat.session, 'Run my plans');
-  await remark;
-  expect(started).toHaveBeenCalledTimes(2);
-  expect(chat.store.messages.at(-1)?.text).toContain('1 passed');
-});
+test.each(['a remark', 'a restart'])(
+  'runs that were stopped begin again, and %s makes nobody forget how those before them ended',
+  async by => {
+    const plans = ['doubtful', 'a'].map(planNamed);
+    let { chat, runner, started } = chatWithPlans(plans, () => 'QA_RECORDS');
+    const [first, second] = plans.map(({ id }) =>
+      callTool('spawn_agent', { ...runPlan(id), background: false }),
+    );
+    let remark: Promise<void> | undefined;
+    started.mockImplementation(async (...order) => {
+      if (started.mock.calls.length !== 2) return FakeRunner.prototype.startRun.apply(runner, order);
+      chat.script(say('Noted.'), second!, say('All passed.'));
+      remark =
+        by === 'a remark'
+          ? chat.runtime.sendMessage(chat.session, 'By the way, the zip is 10115')
+          : chat.runtime.stop('user_stopped');
+      await expect.poll(() => chat.runtime.turn.signal.aborted).toBe(true);
+    });
+    chat.script(first!, second!);
+    await chat.runtime.sendMessage(chat.session, 'Run my plans');
+    await remark;
+    if (by === 'a restart') {
+      ({ chat, runner, started } = chatWithPlans(plans, () => 'QA_RECORDS', chat.store));
+      chat.script(second!, say('All passed.'));
+      await chat.runtime.sendMessage(chat.session, 'Go on with my plans');
+    }
+    expect(chat.store.messages.at(-1)?.text).toBe(
+      'Before your latest message: Saved plans: 1 passed with warnings (Plan doubtful). App under test: shop.test. Saved plans: 1 passed. App under test: shop.test.',
+    );
+    // That is no news any more.
+    chat.script(second!, say('Done.'));
+    await chat.runtime.sendMessage(chat.session, 'Run the other one again');
+    expect(chat.store.messages.at(-1)?.text).toMatch(/^Saved plans: 1 passed\./);
+  },
+);
 
 test('how runs ended is the last word, whatever the model makes of them', async () => {
   const store = new StoredWorld();
@@ -455,6 +550,9 @@ test('how runs ended is the last word, whatever the model makes of them', async 
   ]);
 });
 
+/** The blog is another app, and of its own place for tests nobody has spoken. */
+const placeOfShop = (origin: string): PlanPlace => (origin === 'https://shop.test' ? 'MOVED' : 'NOWHERE');
+
 test.each([
   ['https://shop.test/', 'http://localhost:3000'],
   ['https://staging.shop.test', 'https://staging.shop.test'],
@@ -472,19 +570,87 @@ test.each([
       ],
     });
     const plans = [opening('cart', 'https://shop.test/cart'), opening('blog', 'https://blog.example/')];
-    const { chat, started } = chatWithPlans(plans, () => 'QA_RECORDS TEST_AT_1', store);
+    const wish = () => 'QA_RECORDS TEST_AT_1';
+    const { chat, started } = chatWithPlans(plans, wish, store, placeOfShop);
     const run = (id: string) =>
       callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: id, prompt: 'Run it' });
     chat.script(run('cart'), run('blog'), say('Done.'));
     await chat.runtime.sendMessage(chat.session, `Run my saved tests on ${host}, but pay nothing`);
     const steps = started.mock.calls.map(([, plan]) => plan.steps.map(({ text }) => text));
-    expect(steps).toEqual([
-      [`Open ${place}/cart`, 'Sign in as anna@shop.test', 'Look'],
-      ['Open https://blog.example/', 'Sign in as anna@shop.test', 'Look'],
-    ]);
+    expect(steps).toEqual([[`Open ${place}/cart`, 'Sign in as anna@shop.test', 'Look']]);
+    expect(store.messages.at(-1)?.text).toContain('Not run: Plan blog (begins at https://blog.example;');
     const [, , options] = started.mock.calls[0] as unknown[];
     expect(options).toMatchObject({ userWords: expect.stringContaining('pay nothing') });
     expect(started.mock.calls[0]![1].steps[2]?.criteria?.[0]?.check).toContain(`${host}/thanks`);
     expect(store.plans.get('cart')?.steps[0]?.text).toBe('Open https://shop.test/cart');
   },
 );
+
+test.each([
+  ['staging', 'QA_RECORDS RUN_PLANS'],
+  ['staging.shop.test', 'QA_RECORDS RUN_PLANS'],
+  ['localhost:3000', 'QA_RECORDS RUN_PLANS TEST_AT_1'],
+])('after "Run my plans on %s", "once more" means the same place', async (place, label) => {
+  const store = new StoredWorld({ initialUrl: 'https://staging.shop.test' });
+  const plans = ['https://shop.test/cart', 'https://blog.example/'].map((url, index) => ({
+    ...planNamed(String(index)),
+    steps: [{ text: `Open ${url}`, type: 'action' as const }],
+  }));
+  const { chat, started } = chatWithPlans(
+    plans,
+    prompt => (prompt.includes('Once more') ? 'QA_RECORDS RUN_PLANS' : label),
+    store,
+    placeOfShop,
+  );
+  const opened: (string | undefined)[][] = [];
+  for (const text of [`Run my plans on ${place}`, 'Once more']) {
+    started.mockClear();
+    chat.script(
+      ...plans.map(({ id }) => callTool('spawn_agent', { ...runPlan(id), label: '', prompt: '' })),
+      say('Done.'),
+    );
+    await chat.runtime.sendMessage(chat.session, text);
+    opened.push(started.mock.calls.map(([, plan]) => plan.steps[0]?.text));
+  }
+  expect(opened[0]).toHaveLength(1);
+  expect(opened[1]).toEqual(opened[0]);
+});
+
+test('the plan of another app runs in the place that is named for it, once somebody has thought about it', async () => {
+  const steps = [{ text: 'Open https://admin.shop.test/orders', type: 'action' as const }];
+  const wish = () => 'QA_RECORDS TEST_AT_1';
+  const { chat, started } = chatWithPlans([{ ...planNamed('a'), steps }], wish, undefined, () => 'NOWHERE');
+  const scope = ['http://localhost:4000'];
+  const run = callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '', scope });
+  chat.script(run, run, say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run the admin plan on localhost:4000');
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([
+    'Open http://localhost:4000/orders',
+  ]);
+  expect(chat.store.messages.at(-1)?.text).not.toContain('Not run');
+});
+
+test('of two apps that were tested together, the plans of each run on that one', async () => {
+  const places = ['http://localhost:3000', 'http://localhost:4000'];
+  const plans = places.map((url, index) => ({
+    ...planNamed(String(index)),
+    steps: [{ text: `Open ${url}/`, type: 'action' as const }],
+  }));
+  const { chat, started } = chatWithPlans(plans, prompt =>
+    prompt.includes('Run my plans') ? 'QA_RECORDS RUN_PLANS' : 'QA_TASK_SPECIFIC TEST_AT_1 TEST_AT_2',
+  );
+  const explore = (url: string) =>
+    callTool('spawn_agent', { type: 'explorer', label: url.slice(-4), prompt: 'Test it', scope: [url] });
+  chat.script(...places.map(explore), say('Done.'));
+  await chat.runtime.sendMessage(
+    chat.session,
+    'Test the shop on localhost:3000 and the admin area on localhost:4000',
+  );
+  const run = (id: string) => callTool('spawn_agent', { ...runPlan(id), label: '', prompt: '' });
+  chat.script(...plans.map(({ id }) => run(id)), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans');
+  expect(started.mock.calls.map(([, plan]) => plan.steps[0]?.text)).toEqual([
+    'Open http://localhost:3000/',
+    'Open http://localhost:4000/',
+  ]);
+});

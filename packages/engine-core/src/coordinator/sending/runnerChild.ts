@@ -12,9 +12,10 @@ import {
 import type { AgentDependencies, ChildState } from '../../contracts/coordinator.ts';
 import type { PlanRunner } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
+import { movedTo, resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
 import { labelOfRun } from '../chat/runsInWords.ts';
+import { isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { distinctName } from '../project/areaNames.ts';
 import { findPlan, planNotFound } from '../project/savedPlans.ts';
@@ -31,7 +32,7 @@ import { showFindings } from './child/findingCards.ts';
 import { notStarted } from './decideOrder.ts';
 import type { EnteredChild, SpawnOutcome, SpawnRequest } from './order.ts';
 import { describeOtherAgents } from './otherAgents.ts';
-import { inPlaceOfChat, isNowhereThere } from './planPlace.ts';
+import { inPlace } from './planPlace.ts';
 import { wordsBehindRun } from './userWords.ts';
 
 export async function spawnRunner(
@@ -50,10 +51,24 @@ export async function spawnRunner(
   const place = scope?.find(address => isAlsoMeant(runtime, address));
   const session = place ? { ...chat, config: { ...chat.config, initialUrl: new URL(place).origin } } : chat;
   const address = resolveSavedPlanInitialUrl(session.config.initialUrl, saved);
-  if (isNowhereThere(runtime, session, address)) return refuse(notStarted(whereIs(saved, address!, session)));
-  const { steps, config } = inPlaceOfChat(runtime, session, saved, address);
-  const plan = { ...saved, steps, config };
-  const isMoved = steps !== saved.steps;
+  const { initialUrl: there = '' } = session.config;
+  const label = labelOfRun(saved.title);
+  const begin = URL.parse(address ?? '');
+  const whyNot = `begins at ${begin?.origin}; name that address to have it run there`;
+  const wasRefused = turn.untestedAreas.get(label) === whyNot;
+  // Only who has read why it did not run says with `scope` that it is meant for there.
+  const isMeantThere = wasRefused && scope?.some(entry => isSameSite(entry, there));
+  const placed =
+    begin && isMeantThere
+      ? movedTo(saved, begin, new URL(there))
+      : await inPlace(runtime, session, saved, { title: saved.title, address });
+  if (!placed) {
+    turn.untestedAreas.set(label, whyNot);
+    return refuse(notStarted(`"${saved.title}" ${whyNotThere(begin?.origin, there)}`));
+  }
+  if (wasRefused) turn.untestedAreas.delete(label);
+  const plan = { ...saved, steps: placed.steps, config: placed.config };
+  const isMoved = placed !== saved;
   const tools = toolsForRuns(runtime.baseDeps);
   if (!tools) return refuse('Saved plans cannot be run yet in this installation. Tell the user so.');
 
@@ -89,8 +104,8 @@ export async function spawnRunner(
   return { kind: 'ended', child, halted: false };
 }
 
-const whereIs = ({ title }: TestPlanRecord, address: string, { config }: ChatSession): string =>
-  `"${title}" begins at ${address}, and nobody knows where that is when the rest runs at ${config.initialUrl}. Run the other plans, and ask the user for its address there.`;
+const whyNotThere = (origin: string | undefined, there: string): string =>
+  `begins at ${origin}. As far as anybody knows, the user wants it to run neither there nor at ${there}. Run the others, and tell the user that this one did not run. Only if the user has said that the app of this very plan is at ${there}, send it again with that address in \`scope\`.`;
 
 interface PlanOrder {
   session: ChatSession;

@@ -2,14 +2,16 @@
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ApprovedPlan, ChildState } from '../../contracts/coordinator.ts';
 import { addInstruction } from '../conversation/openConversation.ts';
+import { isForbidden, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areaLabelKey } from '../project/areaNames.ts';
 import type { ApprovedScope } from '../scoping/approvedScope.ts';
+import { isAlsoMeant } from '../scoping/ownSite.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { childResultMessage } from './child/childResult.ts';
 import type { SpawnArgs } from './order.ts';
 import { buildSpawnArgs } from './planOrders.ts';
-import { isNowhereThere } from './planPlace.ts';
+import { inPlace } from './planPlace.ts';
 import { spawn } from './spawn.ts';
 
 export function noteUntested({ turn }: LeadAgent, approved: readonly ApprovedPlan[]): void {
@@ -25,7 +27,7 @@ export async function sendOut(
   session: ChatSession,
   { plans: approved, signIn }: ApprovedScope,
 ): Promise<ChildState[]> {
-  const plans = approved.map(each => withoutWayThere(runtime, session, each));
+  const plans = await Promise.all(approved.map(each => placed(runtime, session, each)));
   noteUntested(runtime, plans);
   const wanted = plans.filter(({ whyUntested }) => !whyUntested).map(({ plan }) => plan);
   const calls = buildSpawnArgs(runtime, session, wanted, signIn);
@@ -43,11 +45,20 @@ export async function sendOut(
   return children.flat();
 }
 
-function withoutWayThere(runtime: LeadAgent, session: ChatSession, approved: ApprovedPlan): ApprovedPlan {
-  const { url } = approved.plan;
-  if (!isNowhereThere(runtime, session, url)) return approved;
-  const whyUntested = `It lies at ${url}, and I don't know where that is for ${session.config.initialUrl}.`;
-  return { whyUntested, ...approved };
+/** The user may have gone on to another place since it was planned. */
+async function placed(
+  runtime: LeadAgent,
+  session: ChatSession,
+  approved: ApprovedPlan,
+): Promise<ApprovedPlan> {
+  const { plan, whyUntested } = approved;
+  const { area, url } = plan;
+  // Agents have come there from where the tests are now: "getkite.com" may lead to "kite.com".
+  const isSeen = [...runtime.chat.observedUrls].some(seen => isSameSite(seen, url));
+  if (whyUntested || isAlsoMeant(runtime, url) || (isSeen && !isForbidden(runtime, url))) return approved;
+  const moved = await inPlace(runtime, session, plan, { title: area, address: url });
+  if (moved) return { plan: { ...moved, area } };
+  return { plan, whyUntested: `It lies at ${url}; name that address to have it tested there.` };
 }
 
 const concernsAccount = ({ authMode, authSurfaceKind }: SpawnArgs): boolean =>
