@@ -21,7 +21,6 @@ const DOUBTS: Partial<Record<NonNullable<FindingsIssue['risk_path']>, string>> =
 
 /** The worst one by its title. */
 export function describeIssues(issues: readonly FindingsIssue[]): string {
-  if (issues.length > 0 && issues.every(isTestingLimitation)) return WENT_IN_CIRCLES;
   const doubt = issues.flatMap(({ risk_path }) => (risk_path && DOUBTS[risk_path]) || [])[0];
   if (doubt) return doubt;
   const blockers = issues.filter(isBlocker);
@@ -30,9 +29,6 @@ export function describeIssues(issues: readonly FindingsIssue[]): string {
   if (others.length === 0) return `${blockers.length > 0 ? 'A' : 'An'} ${kind} was found: ${title}.`;
   return `${others.length + 1} ${kind}s were found, among them: ${title}.`;
 }
-
-const WENT_IN_CIRCLES =
-  'The agents got stuck everywhere, so nothing was tested to its end. That says nothing against the app.';
 
 export const tellGone = (titles: readonly string[]): string => `No longer there: ${titles.join('; ')}.`;
 

@@ -462,6 +462,15 @@ test('where the lead agent gives no reason, the card tells what each agent says 
   await end();
 });
 
+test('agents that got stuck clear no app: it may have crashed beneath them', async () => {
+  const { chat, end, present } = await turnWith([explorer('Payment', looped)]);
+  await present(allFine('Payment'));
+  expect(findingsIn(chat)[0]?.data.verdict.rationale).toBe(
+    'The agents got stuck before they could test anything to its end. Not finished: Went in circles.',
+  );
+  await end();
+});
+
 test('the few clicks of an agent that was stopped early are no plan to save', async () => {
   const clicks = [{ type: 'action' as const, text: 'Open the cart' }];
   const check = { type: 'verify' as const, text: 'The total is shown' };
