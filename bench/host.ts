@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { lastBuild } from '../scripts/pageBuild.ts';
 import { hasDisplay, startShell } from '../src/shell/app.ts';
 import { findChromium } from '../src/shell/findChromium.mjs';
 import {
@@ -29,8 +30,10 @@ async function measureStart(report: Report): Promise<void> {
   const starts: number[] = [];
   const bareStarts: number[] = [];
   const memory: number[] = [];
-  // The first start of each makes its profile and does not count.
-  for (let run = 0; run <= 7; run++) {
+  // The first start of each makes its profile and does not count. Nor does one that builds the page, because somebody has
+  // changed a source: it takes longer, and its host keeps the builder's memory.
+  for (let run = 0; starts.length < 7; run++) {
+    const built = lastBuild();
     const host = await timeStart(
       ours,
       process.execPath,
@@ -38,7 +41,7 @@ async function measureStart(report: Report): Promise<void> {
       'Enter a URL',
     );
     const chromium = await timeStart(bare, findChromium() as string, bareWindow(bare), 'bare');
-    if (run === 0) continue;
+    if (run === 0 || lastBuild() !== built) continue;
     starts.push(host.time);
     memory.push(host.memory);
     bareStarts.push(chromium.time);

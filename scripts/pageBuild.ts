@@ -9,7 +9,12 @@ const projectFolder = fileURLToPath(new URL('..', import.meta.url));
 /** Holds the time at which the last build began. */
 const stamp = join(projectFolder, 'dist', '.page-built');
 const SOURCES = [
-  'packages',
+  // Without the packages' own folders: builds and tests put results there, which must not call for the next build.
+  ...['engine-core', 'platform', 'shared-types'].flatMap(name => [
+    `packages/${name}/package.json`,
+    `packages/${name}/src`,
+  ]),
+  'packages/tsconfig.json',
   'src/preload',
   'src/shared',
   'src/shell',
@@ -25,13 +30,13 @@ function newestChange(path: string): number {
   const stat = statSync(path);
   if (!stat.isDirectory()) return stat.mtimeMs;
   const inside = readdirSync(path)
-    // What a build writes must not call for the next one, and no page holds a test.
-    .filter(name => !/^(?:node_modules|dist)$|\.(?:test|fixture)\.tsx?$/.test(name))
+    // No page holds a test.
+    .filter(name => !/\.(?:test|fixture)\.tsx?$/.test(name))
     .map(name => newestChange(join(path, name)));
   return Math.max(stat.mtimeMs, ...inside);
 }
 
-function lastBuild(): number {
+export function lastBuild(): number {
   try {
     return Number(readFileSync(stamp, 'utf8'));
   } catch {

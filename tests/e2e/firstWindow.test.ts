@@ -1,6 +1,8 @@
 import { execFileSync, spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync, utimesSync } from 'node:fs';
 import type {} from '@zorvanta/platform';
 import { expect, onTestFinished, test } from 'vitest';
+import { buildPageIfChanged, lastBuild } from '../../scripts/pageBuild.ts';
 import { removeUserData, temporaryUserData, until } from './openedWindow.ts';
 import { startHost } from './runningHost.ts';
 
@@ -19,6 +21,28 @@ test('the window asks for an address to test, and closing it ends the host', asy
   await page.close();
   expect(await ended).toBe(0);
   expect(processesWith(userData)).toEqual([]);
+});
+
+/** What only agents use. These words of it stand in the built files as well. */
+const MODEL_LIBRARIES = /AI_APICallError|\$ZodType/;
+
+test('the first page waits for no library that only agents use', () => {
+  const built = new URL('../../dist/ui/', import.meta.url);
+  const read = (name: string) => readFileSync(new URL(name, built), 'utf8');
+  const first = [...read('index.html').matchAll(/src="([^"]+\.js)"/g)].map(([, name]) => name!);
+  const withLibraries = readdirSync(new URL('assets/', built))
+    .map(name => `./assets/${name}`)
+    .filter(name => name.endsWith('.js') && MODEL_LIBRARIES.test(read(name)));
+  expect(withLibraries).not.toEqual([]);
+  expect(first.filter(name => withLibraries.includes(name))).toEqual([]);
+});
+
+test('the first build of all is not repeated because it has made a folder for its results', async () => {
+  const before = lastBuild();
+  const now = new Date();
+  utimesSync(new URL('../../packages/engine-core', import.meta.url), now, now);
+  await buildPageIfChanged();
+  expect(lastBuild()).toBe(before);
 });
 
 test('when the page cannot be built, its window closes and the terminal says why', async () => {

@@ -12,6 +12,7 @@ import { findDismissedCauses } from '../../issues/dismissedCauses.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areInOnePlace, labelOfRun, verdictOf } from './runsInWords.ts';
+import { areInOneSize } from './settledFailures.ts';
 
 /** Of one plan. A project may have hundreds of them, each with years of runs. */
 const MOST_RUNS = 50;
@@ -34,21 +35,6 @@ export async function lastRunElsewhere(
     run => run.createdAt > since && areInOneSize(run.layout, layout) && areInOnePlace(run.place, address),
   );
 }
-
-/** Also where one of the two is unknown, as of older runs. */
-export const areInOneSize = (layout: string | undefined, other: string | undefined): boolean =>
-  !layout || !other || layout === other;
-
-type RunPlace = Pick<TestPlanV2Run, 'place' | 'layout'>;
-
-/**
- * Whether a failure is over when a later run passes. What passes on staging, or in the size of a phone, may still be broken in
- * the app itself, which begins at `ownUrl`. What has failed on a preview, which may be gone by now, is settled by a pass
- * anywhere.
- */
-export const canSettle = (later: RunPlace, failure: RunPlace, ownUrl: string | undefined): boolean =>
-  areInOneSize(failure.layout, later.layout) &&
-  (areInOnePlace(failure.place, later.place) || !areInOnePlace(failure.place, ownUrl));
 
 export const layoutOfRun = async ({ baseDeps }: LeadAgent, runId: string): Promise<string | undefined> =>
   (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined))?.layout;
