@@ -23,6 +23,8 @@ const ITERATIONS = 300;
 /** The first iterations run before the code is compiled for speed. */
 const WARMED_UP = 100;
 const SCREENSHOT_CHARS = 150_000;
+/** In one piece, as browsers give them: a repeated text is put together when the agent first looks at it, in milliseconds. */
+const PICTURE = Buffer.alloc(SCREENSHOT_CHARS + 4 * ITERATIONS, 'A').toString('latin1');
 
 export async function measure(report: Report): Promise<void> {
   await measureOwnTime(report);
@@ -181,7 +183,7 @@ function instantBrowser(): IComputerUseService {
       return {
         url: String(args.url),
         aiSnapshot: outlineOf(pages),
-        screenshot: 'A'.repeat(SCREENSHOT_CHARS + 4 * pages),
+        screenshot: PICTURE.slice(0, SCREENSHOT_CHARS + 4 * pages),
       };
     },
     async cleanupSession() {},

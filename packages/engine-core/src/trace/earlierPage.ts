@@ -8,7 +8,9 @@ export const EARLIER_PAGE_NOTE = '[Earlier page, in short]';
 interface Line {
   told: string;
   isNode: boolean;
-  enclosing: Line[];
+  indent: number;
+  /** The line that encloses it. */
+  box?: Line;
   stays: boolean;
 }
 
@@ -34,20 +36,20 @@ export function rememberPage(outline: string, known?: ReadonlySet<string>): stri
 function leaveOut(known: ReadonlySet<string>, lines: readonly Line[]): void {
   const boxesWithNews = new Set<Line | undefined>();
   for (const [index, line] of lines.entries()) {
-    const { told, isNode, enclosing } = line;
+    const { told, isNode, box } = line;
     const isValue = BARE_VALUE.test(told);
     if (known.has(told)) {
       // The same amount may stand anywhere. What it means, the lines around it tell.
-      line.stays = isValue && boxesWithNews.has(enclosing.at(-1));
+      line.stays = isValue && boxesWithNews.has(box);
     } else if (SEPARATOR.test(told)) {
       line.stays = false;
     } else if (isNode) {
-      boxesWithNews.add(enclosing.at(-1));
+      boxesWithNews.add(box);
       if (isValue) keepLabel(lines, index);
     }
   }
-  for (const { stays, enclosing } of lines) {
-    if (stays) for (const box of enclosing) box.stays ||= SEPARATOR.test(box.told);
+  for (const line of lines) {
+    if (line.stays) for (let { box } = line; box; box = box.box) box.stays ||= SEPARATOR.test(box.told);
   }
 }
 
@@ -69,21 +71,26 @@ export const linesOnPage = remembering(CHARS_COMPARED, (outline): string[] =>
 );
 
 function linesOf(outline: string): Line[] {
-  /** Boxes that enclose the next line, with how far they were indented. */
-  const open: { indent: number; line: Line }[] = [];
-  return outline.split('\n').flatMap((text): Line[] => {
+  const lines: Line[] = [];
+  /** The innermost one that may enclose the next line. */
+  let box: Line | undefined;
+  for (const text of outline.split('\n')) {
     const [, blanks = '', node] = NODE.exec(text) ?? [];
     if (node === undefined) {
-      return text.trim() === '' ? [] : [{ told: text, isNode: false, enclosing: [], stays: true }];
+      if (text.trim() !== '') lines.push({ told: text, isNode: false, indent: 0, stays: true });
+      continue;
     }
-    while ((open.at(-1)?.indent ?? -1) >= blanks.length) open.pop();
+    while (box && box.indent >= blanks.length) box = box.box;
     const told = node.replace(HANDLES, '');
-    if ([BARE_BOX, ADDRESS, NOTE_ON_CHANGES].some(idle => idle.test(told))) return [];
-    const line = { told, isNode: true, enclosing: open.map(box => box.line), stays: true };
-    open.push({ indent: blanks.length, line });
-    return [line];
-  });
+    if (BARE_BOX.test(told) || ADDRESS.test(told) || NOTE_ON_CHANGES.test(told)) continue;
+    box = { told, isNode: true, indent: blanks.length, box, stays: true };
+    lines.push(box);
+  }
+  return lines;
 }
 
-const toText = ({ told, enclosing, isNode }: Line): string =>
-  !isNode ? told : `${'  '.repeat(enclosing.filter(({ stays }) => stays).length)}- ${told}`;
+function toText({ told, isNode, box }: Line): string {
+  let depth = 0;
+  for (let each = box; each; each = each.box) if (each.stays) depth += 1;
+  return isNode ? `${'  '.repeat(depth)}- ${told}` : told;
+}
