@@ -226,20 +226,22 @@ test('plans that are to run in two places run in both', async () => {
   ]);
 });
 
+/** `label` is what the message is taken for, and `place` where the user is taken to want the plan. */
+const chatWithPlanAt = (address: string, label: string, place: PlanPlace) =>
+  chatWithPlans(
+    [{ ...planNamed('a'), steps: [{ text: `Open ${address}`, type: 'action' }] }],
+    () => `QA_RECORDS ${label}`,
+    undefined,
+    () => place,
+  );
+
 test.each<[string, string, PlanPlace, string | undefined]>([
   ['Run my plans', 'TEST_AT_0', 'WHERE_MADE', 'https://staging.shop.test/cart'],
   ['Run my plans on production', 'TEST_AT_0', 'MOVED', 'https://shop.test/cart'],
   ['Run my plans on localhost:3000', 'TEST_AT_1 SAME_APP_AS_0', 'MOVED', 'http://localhost:3000/cart'],
   ['Run my plans on localhost:3000', 'TEST_AT_1 NEW_PRODUCT', 'NOWHERE', undefined],
 ])('a plan that was made on staging, after "%s" (%s): %s', async (text, label, place, opened) => {
-  const steps = [{ text: 'Open https://staging.shop.test/cart', type: 'action' as const }];
-  const plan = { ...planNamed('a'), steps };
-  const { chat, started } = chatWithPlans(
-    [plan],
-    () => `QA_RECORDS ${label}`,
-    undefined,
-    () => place,
-  );
+  const { chat, started } = chatWithPlanAt('https://staging.shop.test/cart', label, place);
   // The lead agent names the chat's own address out of habit.
   const scope = ['https://shop.test/'];
   chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '', scope }), say('Done.'));
@@ -264,14 +266,7 @@ test.each<[string, string, string, PlanPlace, string]>([
 ])(
   '"Run my plans on %s" (%s): what begins at %s (%s) runs at %s',
   async (at, label, address, place, opened) => {
-    const steps = [{ text: `Open ${address}`, type: 'action' as const }];
-    const plan = { ...planNamed('a'), steps };
-    const { chat, started } = chatWithPlans(
-      [plan],
-      () => `QA_RECORDS ${label}`,
-      undefined,
-      () => place,
-    );
+    const { chat, started } = chatWithPlanAt(address, label, place);
     chat.script(callTool('spawn_agent', { ...runPlan('a'), label: '', prompt: '' }), say('Done.'));
     await chat.runtime.sendMessage(chat.session, `Run my plans on ${at}`);
     const places = started.mock.calls.map(([, plan]) => URL.parse(plan.steps[0]!.text.slice(5))?.host);

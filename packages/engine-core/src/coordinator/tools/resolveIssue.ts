@@ -2,7 +2,7 @@ import type { ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
-import { errorText } from '../../errors/errorText.ts';
+import { messageOf } from '../../errors/errorText.ts';
 import { isSettled, isTakenBack } from '../../issues/oneDefect.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { dedupeReportedIssues, haveSameTitle } from '../../issues/sameIssues.ts';
@@ -108,10 +108,10 @@ async function refusalOfDecision(
     await decideForUser(runtime, issue, decision);
     return undefined;
   } catch (error) {
-    const reason = errorText(error);
+    const reason = messageOf(error);
     return answer({
       status: 'error',
-      error: `"${issue.title}" stays as it is. ${reason} Tell the user, and call this again only after their next word on it.`,
+      error: `"${issue.title}" stays as it is. ${reason} Tell the user with ask_user, by this title, and call this again only if they still want it then.`,
     });
   }
 }
