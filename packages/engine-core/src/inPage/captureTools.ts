@@ -12,11 +12,11 @@ import {
 import { type NamelessControl, namelessControl, namelessControls } from './capture/namelessControls.ts';
 import { measurePage, openDocument, openPane, putScrollBack, scrollPane } from './capture/scrollPanes.ts';
 import { type ShownState, shownStates } from './capture/shownStates.ts';
-import { goOn, holdStill } from './capture/stillness.ts';
+import { goOn, holdStill, runningAnimations } from './capture/stillness.ts';
 import { type Step, takeScrolling, takeSteps, unseenSteps } from './capture/trail.ts';
-import { effectWatch, entryHasChanged, lastChange } from './changes/effectWatch.ts';
+import { effectWatch, entryHasChanged, lastChange, lastRoutine } from './changes/effectWatch.ts';
 import { weighTurns } from './changes/lateTurns.ts';
-import { now } from './changes/time.ts';
+import { nextFrame, now } from './changes/time.ts';
 import { takeSilentScripts } from './changes/workers.ts';
 import { shadowTrees } from './domObserver.ts';
 
@@ -46,6 +46,8 @@ export interface Glance extends DocumentNews {
   lineBreaks: LineBreak[];
   /** Scripts of workers of which the browser never says that they have arrived. */
   silentScripts: string[];
+  /** Something moves all the time, so that places are good for the present frame alone. */
+  isMoving: boolean;
   /** The page stands still until it is told to go on. */
   isHeld: boolean;
 }
@@ -59,6 +61,9 @@ const { debug, clear } = console;
 const { stringify } = JSON;
 
 const documentId = `${performance.timeOrigin} ${Math.random()}`;
+
+/** Slides and clocks rarely stand still for longer. */
+const MOVING_MS = 1000;
 
 let isLeaving = false;
 let lastGlance = 0;
@@ -108,11 +113,13 @@ export const captureTools = {
       shownStates: shownStates(),
       lineBreaks: lineBreaks(),
       silentScripts: takeSilentScripts(),
+      isMoving: lastGlance - lastRoutine < MOVING_MS || runningAnimations().length > 0,
       isHeld: holdStill(),
     };
   },
 
   goOn,
+  nextFrame,
   shownTexts,
   coverTexts,
   namelessControl,

@@ -8,7 +8,7 @@ import { Glances } from './glances.ts';
 import { completeAddresses } from './linkAddresses.ts';
 import { maskPasswords } from './maskPasswords.ts';
 import type { OutlineNode } from './outline.ts';
-import { takePicture } from './picture.ts';
+import { takePicture, whenDrawn } from './picture.ts';
 import { readOutline } from './readOutline.ts';
 
 export interface Moment {
@@ -36,7 +36,11 @@ export async function captureMoment(session: BrowserSession, taken?: string): Pr
   const glances = await Glances.at(page, view);
   try {
     const take = () => takePicture(page).catch(emptyWhenLate);
-    const [picture, outline] = await Promise.all([taken ?? take(), readOutline(page, glances)]);
+    const read = async () => {
+      if (taken === undefined && glances.isStill) await whenDrawn(page);
+      return readOutline(page, glances);
+    };
+    const [picture, outline] = await Promise.all([taken ?? take(), read()]);
     const { main, secrets } = glances;
     if (outline) completeAddresses(outline, page.url(), main?.baseUrl ?? page.url());
     const [canvasShare, hasChanged] = await Promise.all([

@@ -82,6 +82,15 @@ test.each([
   expect((await look()).domChanges).toBeUndefined();
 });
 
+test('tells of words that a click has brought into a paragraph, and that were taken back before the page stood still', async () => {
+  await show(
+    `<p id=place></p><button onclick="place.textContent = 'Note saved'; setTimeout(() => { place.textContent = '' }, 900)">Save</button>`,
+  );
+  expect((await act('click_at', { label: 'Save', intent: 'Save the note' })).domChanges).toContain(
+    '"Note saved"',
+  );
+});
+
 test('tells that a message has gone which the last picture showed', async () => {
   await show('');
   await page.evaluate(put('<p role=alert>Order "42" created <button>Undo</button></p>', 1500));
@@ -299,6 +308,33 @@ async function colourAt(screenshot: string, x: number, y: number): Promise<numbe
   const { width, channels, pixels } = readPng(Buffer.from(screenshot, 'base64'));
   return [...pixels.subarray((y * width + x) * channels).subarray(0, 3)];
 }
+
+test.each([
+  ['stands still is drawn before it is read', '', ['picture', 'outline']],
+  [
+    'moves is read in the frame that was looked at',
+    '<style>@keyframes slide { to { left: 9px } } p { position: relative; animation: slide 1s infinite }</style>',
+    ['outline', 'picture'],
+  ],
+])('a page that %s', async (_, style, expected) => {
+  await show(`${style}<p>News</p>`);
+  const devTools = await devToolsOf(page);
+  const order: string[] = [];
+  const [send, read] = [devTools.send.bind(devTools), page.ariaSnapshotJSON.bind(page)];
+  const spies = [
+    vi.spyOn(devTools, 'send').mockImplementation((...args: Parameters<typeof send>) => {
+      if (args[0] === 'Page.captureScreenshot') order.push('picture');
+      return send(...args);
+    }),
+    vi.spyOn(page, 'ariaSnapshotJSON').mockImplementation((...args) => {
+      order.push('outline');
+      return read(...args);
+    }),
+  ];
+  await look();
+  for (const spy of spies) spy.mockRestore();
+  expect(order).toEqual(expected);
+});
 
 test('the addresses of links can be opened as they stand', async () => {
   await page.route('**/in/', route =>

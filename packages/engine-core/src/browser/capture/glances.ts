@@ -67,6 +67,11 @@ export class Glances {
     return [...this.byFrame.values()].some(({ hasEditorText }) => hasEditorText);
   }
 
+  /** Nothing on the page has another place in the next frame. */
+  get isStill(): boolean {
+    return this.silentFrames.length === 0 && [...this.byFrame.values()].every(({ isMoving }) => !isMoving);
+  }
+
   /** The share of the viewport that canvases cover, those in frames included. */
   async canvasShare(): Promise<number> {
     const { width, height } = this.page.viewportSize() ?? { width: 1, height: 1 };

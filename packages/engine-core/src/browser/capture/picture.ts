@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import { withLimit } from '../limits.ts';
+import { askPage } from '../pageTools.ts';
 
 interface PictureOptions {
   /** In CSS pixels of the document. */
@@ -9,6 +10,7 @@ interface PictureOptions {
 }
 
 const PICTURE_LIMIT_MS = 5000;
+const FRAME_LIMIT_MS = 1000;
 /** A page that loads itself again and again is pictured as it is. */
 const MOST_REPETITIONS = 10;
 const RETRY_PAUSE_MS = 50;
@@ -34,6 +36,19 @@ export async function draw(
 ): Promise<string> {
   await devTools.send('Runtime.evaluate', { expression: '0' });
   return (await devTools.send('Page.captureScreenshot', request)).data;
+}
+
+/**
+ * Once the page has drawn its frame for the picture that was asked for last, the browser goes on without it. What the page
+ * is asked before that holds up both.
+ */
+export async function whenDrawn(page: Page): Promise<void> {
+  const drawing = async () => {
+    // Answered only behind the question with which the picture begins.
+    await (await devToolsOf(page)).send('Runtime.evaluate', { expression: '0' });
+    await askPage(page, 'nextFrame');
+  };
+  await withLimit('a frame', FRAME_LIMIT_MS, drawing()).catch(() => {}); // A busy page is read all the same.
 }
 
 /** A PNG in base64. This way costs about half of the driver's own pictures. */

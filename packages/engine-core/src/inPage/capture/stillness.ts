@@ -33,7 +33,7 @@ export function goOn(): void {
   undo = [];
 }
 
-function runningAnimations(): Animation[] {
+export function runningAnimations(): Animation[] {
   const roots = [document, ...shadowTrees()];
   return roots.flatMap(root => root.getAnimations()).filter(({ playState }) => playState === 'running');
 }

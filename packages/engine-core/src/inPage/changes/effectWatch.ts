@@ -26,6 +26,8 @@ const rhythms = new WeakMap<Node, Rhythm>();
 export let lastInput = Number.NEGATIVE_INFINITY;
 /** Of the whole document, whatever inputs came since. */
 export let lastChange = Number.NEGATIVE_INFINITY;
+/** Of those that go on all the time. */
+export let lastRoutine = Number.NEGATIVE_INFINITY;
 
 /**
  * Whether anything in its entry of a list has changed since then, even if that changes all the time: rows of orders that
@@ -96,7 +98,8 @@ class EffectWatch {
     const time = now();
     const rhythm = rhythms.get(place) ?? new Rhythm();
     if (this.isArmed && !this.isTold) this.growing.note(place, time, rhythm.wentOnUntil(this.start));
-    if (!rhythm.isRoutine(time, lastInput)) this.noteChange(time);
+    if (rhythm.isRoutine(time, lastInput)) lastRoutine = time;
+    else this.noteChange(time);
     rhythms.set(place, rhythm);
   }
 

@@ -70,4 +70,4 @@ export function weighTurns(): PassingWords[] {
   return words.length <= MOST_WORDS ? words : [];
 }
 
-const linesOf = (text: string): Set<string> => new Set(text.split('\n').map(line => line.trim()));
+const linesOf = (text: string): Set<string> => new Set(text.split('\n').flatMap(line => line.trim() || []));

@@ -18,8 +18,16 @@ test.each([
   expect(rhythm.isRoutine(change, input)).toBe(isRoutine);
 });
 
-test('the effects of repeated clicks are no rhythm of the page', () => {
+test.each([200, 1300])('the effects of repeated clicks are no rhythm of the page: after %i ms', delay => {
   const rhythm = new Rhythm();
   const clicks = [1000, 3000, 5000, 7000, 9000];
-  expect(clicks.map(click => rhythm.isRoutine(click + 200, click))).not.toContain(true);
+  expect(clicks.map(click => rhythm.isRoutine(click + delay, click))).not.toContain(true);
+});
+
+test('a clock is known by its ticks although somebody acts between them', () => {
+  const rhythm = new Rhythm();
+  const inputs = [1500, 8700, 12_300, 17_900];
+  const ticks = [5000, 10_000, 15_000, 20_000];
+  for (const [index, tick] of ticks.entries()) rhythm.isRoutine(tick, inputs[index]!);
+  expect(rhythm.isRoutine(25_000, 24_700)).toBe(true);
 });

@@ -18,6 +18,8 @@ const SLOW_MS = 1000;
  */
 export class Rhythm {
   last = Number.NEGATIVE_INFINITY;
+  /** The latest one before `last`. */
+  private inputBefore = Number.NEGATIVE_INFINITY;
   private gaps: number[] = [];
   private wasRoutine = false;
 
@@ -31,8 +33,11 @@ export class Rhythm {
     const isAnswer = usual >= SLOW_MS && time - lastInput < AT_ONCE_MS;
     this.wasRoutine = !Number.isNaN(usual) && !isEarly && !isLate && !isAnswer;
     const isBeat = this.wasRoutine || time - lastInput > LATE_EFFECT_MS;
-    if (isBeat && Number.isFinite(gap)) this.gaps = [...this.gaps, gap].slice(-REMEMBERED_GAPS);
-    if (isBeat || isLate) this.last = time;
+    // Effects that come late keep the distance of their inputs, and a clock does not.
+    const isOfInputs = Math.abs(gap - (lastInput - this.inputBefore)) < JITTER_MS;
+    if (isBeat && !isOfInputs && Number.isFinite(gap))
+      this.gaps = [...this.gaps, gap].slice(-REMEMBERED_GAPS);
+    if (isBeat || isLate) [this.last, this.inputBefore] = [time, lastInput];
     return this.wasRoutine;
   }
 
