@@ -9,7 +9,7 @@ import {
   guardPress,
   tooltip,
 } from './clicking/aim.ts';
-import { expectDrag, hasDragged } from './clicking/dragEffect.ts';
+import { expectDrag, hasDragged, scrollsAround } from './clicking/dragEffect.ts';
 import { outOfFrame } from './clicking/framePlace.ts';
 import {
   findNamed,
@@ -43,6 +43,7 @@ export const clickTools = {
   tooltip,
   expectDrag,
   hasDragged,
+  scrollsAround: (element: Element) => (element.isConnected ? scrollsAround(element) : undefined),
 
   /** Also when the answer has already replaced the document. */
   hasSentForm: (): boolean => !effectWatch.isArmed || effectWatch.hasSentForm,

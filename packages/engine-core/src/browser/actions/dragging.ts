@@ -3,7 +3,7 @@ import type { ElementHandle, Page } from 'playwright-core';
 import { watchForEffect } from '../activity/settle.ts';
 import { explainObstacle } from '../clicking/click.ts';
 import { withLimit } from '../limits.ts';
-import { askPage } from '../pageTools.ts';
+import { askElement, askPage } from '../pageTools.ts';
 import { aimAt, aimAtElement, type PageAim } from '../targets/aimAt.ts';
 import { resolveTarget } from '../targets/resolveTarget.ts';
 import type { Point } from '../targets/target.ts';
@@ -44,12 +44,15 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
       askPage(from.frame, 'guardPress'),
       askPage(from.frame, 'expectDrag'),
     ]);
-    const towards = destination.point ?? seen?.point ?? (await middleOfElement(destination.element!));
-    const drag = dragMouse(page, from.point!, towards, async () => {
+    // Where it stands now: it may have been scrolled to the very place from which the drag begins.
+    const towards = destination.point ?? (await middleOfElement(destination.element!));
+    const direction = directionOf(from.point!, towards);
+    const findDestination = async () => {
       if (destination.point) return destination.point;
       const isThere = place && isSame(place, await destination.element!.boundingBox());
-      return placeToDrop(page, destination.element!, from.point!, isThere ? seen : undefined);
-    });
+      return placeToDrop(page, destination.element!, direction, isThere ? seen : undefined);
+    };
+    const drag = dragMouse(page, from.point!, direction, findDestination, destination.element);
     const hasLanded = await withLimit('drag and drop', LIMIT_MS, drag);
     const report = await askPage(from.frame, 'finishPress').catch(() => undefined);
     if (report?.missed) return { metadata: { error: `${from.name} moved away, so nothing was dragged.` } };
@@ -69,8 +72,8 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
   },
 };
 
-/** Of the destination's size, in the direction of the drag. */
-const BEYOND_MIDDLE = 0.2;
+/** Of the destination's size, in the direction of the drag. Folders of a tree only take in what is let go in their middle third. */
+const BEYOND_MIDDLE = 0.15;
 
 /**
  * Pages make room for what is being dragged, and it may lie over its destination: so the box of the destination counts,
@@ -80,7 +83,7 @@ const BEYOND_MIDDLE = 0.2;
 async function placeToDrop(
   page: Page,
   destination: ElementHandle,
-  from: Point,
+  direction: Point,
   seen?: PageAim,
 ): Promise<Point | undefined> {
   const { point } = seen ?? (await aimAtElement(page, destination));
@@ -89,10 +92,9 @@ async function placeToDrop(
   const middle = middleOf(box);
   if (point && distanceOf(middle, point) > Math.max(box.width, box.height) / 4) return point;
   if (!isInWindow(page, middle)) return undefined;
-  const distance = distanceOf(middle, from) || 1;
   return {
-    x: middle.x + ((middle.x - from.x) / distance) * BEYOND_MIDDLE * box.width,
-    y: middle.y + ((middle.y - from.y) / distance) * BEYOND_MIDDLE * box.height,
+    x: middle.x + direction.x * BEYOND_MIDDLE * box.width,
+    y: middle.y + direction.y * BEYOND_MIDDLE * box.height,
   };
 }
 
@@ -112,37 +114,61 @@ function isInWindow(page: Page, { x, y }: Point): boolean {
   return x >= 0 && y >= 0 && x < width && y < height;
 }
 
-const BEGINNING_PX = 6;
-
-function pointTowards(from: Point, to: Point): Point {
-  const share = BEGINNING_PX / (distanceOf(from, to) || 1);
-  return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+/** One pixel that way. */
+function directionOf(from: Point, to: Point = { x: 0, y: 0 }): Point {
+  const distance = distanceOf(from, to) || 1;
+  return { x: (to.x - from.x) / distance, y: (to.y - from.y) / distance };
 }
 
+const BEGINNING_PX = 6;
 const STEPS = 10;
 /** Columns and cards that can be clicked too are often only taken up by a button that rests on them this long. */
 const HOLD_MS = 300;
 const ROOM_MS = 200;
+const MOST_ROUNDS = 10;
+
+type Scrolls = NonNullable<Awaited<ReturnType<typeof scrollsAround>>>;
+
+/** Nothing for a mere point, and for what the page has drawn anew meanwhile. */
+const scrollsAround = async (destination?: ElementHandle) =>
+  destination && askElement(destination, 'scrollsAround');
+
+/** What hangs over the end of a list makes it longer, and it scrolls to and fro. That moves no destination away. */
+const scrolledSince = (before: Scrolls, now: Scrolls): Point => ({
+  x: now.reduce((sum, { x }, at) => sum + Math.min(x, before[at]?.endX ?? 0) - (before[at]?.x ?? 0), 0),
+  y: now.reduce((sum, { y }, at) => sum + Math.min(y, before[at]?.endY ?? 0) - (before[at]?.y ?? 0), 0),
+});
 
 /** Answers whether there was a destination. */
 async function dragMouse(
   { mouse }: Page,
   from: Point,
-  towards: Point | undefined,
+  direction: Point,
   findDestination: () => Promise<Point | undefined>,
+  destination: ElementHandle | undefined,
 ): Promise<boolean> {
   await mouse.move(from.x, from.y);
   await mouse.down();
   try {
     await pause(HOLD_MS);
     // Nothing counts as dragged before it has moved a little. What is swiped to the side has to begin that way.
-    const begun = towards ? pointTowards(from, towards) : { x: from.x + 4, y: from.y + 4 };
-    await mouse.move(begun.x, begun.y, { steps: 2 });
-    const to = await findDestination();
-    if (!to) return false;
-    await mouse.move(to.x, to.y, { steps: STEPS });
-    // Lists hear nothing while they make room for what is dragged past an entry.
-    await pause(ROOM_MS);
+    await mouse.move(from.x + direction.x * BEGINNING_PX, from.y + direction.y * BEGINNING_PX, { steps: 2 });
+    const place = await findDestination();
+    if (!place) return false;
+    let to = place;
+    const before = await scrollsAround(destination);
+    for (let round = 1; ; round += 1) {
+      await mouse.move(to.x, to.y, { steps: round === 1 ? STEPS : 1 });
+      // Lists hear nothing while they make room for what is dragged past an entry.
+      await pause(ROOM_MS);
+      // Boards scroll on by themselves while something is held near their edge.
+      const now = await scrollsAround(destination);
+      if (!before || !now || round === MOST_ROUNDS) break;
+      const { x, y } = scrolledSince(before, now);
+      const followed = { x: place.x - x, y: place.y - y };
+      if (distanceOf(followed, to) < 1) break;
+      to = followed;
+    }
     // Some pages only believe the second event over a destination.
     await mouse.move(to.x, to.y + 1);
     await mouse.move(to.x, to.y);

@@ -594,6 +594,65 @@ test('an entry of a list takes the place of the one that it is dragged onto', as
   expect(await drag('Fixed', 'Bo')).toContain('Nothing has moved');
 });
 
+test('a file goes into the folder of a tree that it is dragged onto, and not beside it', async () => {
+  await show(`<p style="line-height:24px;margin:0">Letter</p><p style="line-height:24px;margin:0">Mail</p><script>
+    onmouseup = ({ target, clientY }) => {
+      const part = (clientY - target.getBoundingClientRect().top) / 24;
+      target.append(part < 1 / 3 ? ' before it' : part > 2 / 3 ? ' after it' : ' took it');
+    };
+  </script>`);
+  await act('drag_and_drop', { label: 'Letter', destinationLabel: 'Mail' });
+  await act('drag_and_drop', { label: 'Mail took it', destinationLabel: 'Letter' });
+  expect(await page.innerText('body')).toMatch(/Letter took it\s+Mail took it/);
+});
+
+test('a card reaches the column that was meant, though the board scrolls on while it is held near the edge', async () => {
+  const columns = Array.from({ length: 9 }, (_, index) => `<p style="flex:0 0 200px">Column ${index}</p>`);
+  await show(`<div id="board" style="display:flex;overflow-x:auto">${columns.join('')}</div><output></output><script>
+    let x = 0, timer;
+    onmousemove = ({ clientX }) => { x = clientX };
+    onmousedown = () => { timer = setInterval(() => { if (x > innerWidth - 250) board.scrollLeft += 12 }, 16) };
+    onmouseup = ({ target }) => { clearInterval(timer); document.querySelector('output').append(target.textContent) };
+  </script>`);
+  await act('drag_and_drop', { label: 'Column 0', destinationLabel: 'Column 5' });
+  expect(await page.innerText('output')).toBe('Column 5');
+});
+
+test('an entry reaches another that lies further down than the window shows', async () => {
+  await show(`<ul>${['Ada', 'Bo', 'Cy'].map(name => `<li style="height:700px;user-select:none">${name}</li>`).join('')}</ul><output></output><script>
+    let held, start;
+    onmousedown = ({ target, clientY }) => { held = target; start = clientY };
+    onmousemove = ({ clientY }) => { if (held && Math.abs(clientY - start) > 4) held.title = 'moved' };
+    onmouseup = ({ target }) => {
+      if (held.title) document.querySelector('output').append(held.innerText + ' to ' + target.innerText + ', ');
+      held = undefined;
+    };
+  </script>`);
+  await act('drag_and_drop', { label: 'Ada', destinationLabel: 'Cy' });
+  await act('drag_and_drop', { label: 'Cy', destinationLabel: 'Bo' });
+  expect(await page.innerText('output')).toBe('Ada to Cy, Cy to Bo,');
+});
+
+test('what hangs over the end of a list and makes it longer does not lead away from the last entry', async () => {
+  const names = ['Ada', 'Bo', 'Cy', 'Di', 'Ed'];
+  await show(`<ul id="list" style="position:relative;height:200px;overflow:auto;margin:0">${names.map(name => `<li style="height:60px">${name}</li>`).join('')}</ul><output></output><script>
+    let timer, space;
+    onmousedown = () => {
+      space = list.appendChild(document.createElement('div'));
+      timer = setInterval(() => {
+        if (!list.matches(':hover') || y < 150) return space.style.height = 0;
+        space.style.height = space.offsetHeight + 8 + 'px';
+        list.scrollTop += 8;
+      }, 16);
+    };
+    let y = 0;
+    onmousemove = ({ clientY }) => { y = clientY };
+    onmouseup = () => { clearInterval(timer); document.querySelector('output').append(y > 150 ? 'last' : 'not last') };
+  </script>`);
+  await act('drag_and_drop', { label: 'Ada', destinationLabel: 'Ed' });
+  expect(await page.innerText('output')).toBe('last');
+});
+
 test('an entry passes others that take their time to make room', async () => {
   await show(`<ul>${['Bern', 'Chur', 'Thun', 'Olten'].map(name => `<li>${name}</li>`).join('')}</ul><script>
     let held, deafUntil = 0;
@@ -731,6 +790,18 @@ test('an app that times double clicks itself takes clicks on two things for two,
   for (const label of ['Ada', 'Bo']) await act('click_at', { label });
   await act('double_click_at', { label: 'Ada' });
   expect(await page.locator('output').innerText()).toBe('single single single double');
+});
+
+test('a double click on a text that can be edited selects a word, however much room there is behind it', async () => {
+  await show(
+    `<div contenteditable><p>Thank you.</p><p><b>Kind</b> regards</p></div><iframe srcdoc="<body contenteditable><p>I see</p>"></iframe>`,
+  );
+  const selected: string[] = [];
+  for (const label of ['Thank you.', 'Kind regards', 'I see']) {
+    await act('double_click_at', { label });
+    for (const frame of page.frames()) selected.push(await frame.evaluate('getSelection().toString()'));
+  }
+  expect(selected.map(text => text.trim()).filter(Boolean)).toEqual(['Thank', 'Kind', 'Kind', 'I']);
 });
 
 test.each(['<tspan>Check order</tspan>', '<tspan>Check</tspan> <tspan x="9" y="35">order</tspan>'])(

@@ -171,3 +171,31 @@ test('what nobody can reach below a menu keeps its references while other layers
     before = after;
   }
 });
+
+test('what nobody can reach does not take over the name of a neighbour that has gone', () => {
+  const link: OutlineElement = { role: 'generic', name: 'Link from Walls to Lamps' };
+  const tasks = (): OutlineElement => ({
+    role: 'generic',
+    children: [file('e5', 'Walls'), file('e6', 'Lamps')],
+  });
+  const after = list(tasks());
+  keepReferences(list(link, tasks()), after, new Map());
+  expect(after).toEqual(list(tasks()));
+});
+
+test('the hidden list behind a drawn one does not take over what the drawn one showed before the choice', () => {
+  const hidden = (): OutlineElement => ({ role: 'combobox', ref: 'e5', ariaHidden: true });
+  const open = { role: 'combobox', ref: 'e6', name: 'Choose a kind', children: [button('e7', 'Lunch')] };
+  const chosen = (): OutlineElement => ({ role: 'combobox', ref: 'e8', name: 'Lunch' });
+  const after = list(hidden(), chosen());
+  keepReferences(list(hidden(), open), after, new Map());
+  expect(after).toEqual(list(hidden(), chosen()));
+});
+
+test('a list that was emptied shows no options, also where it no longer takes clicks', () => {
+  const cities = { role: 'combobox', ref: 'e5', name: 'City', children: [{ role: 'option', name: 'Paris' }] };
+  const emptied = { role: 'combobox', name: 'City', disabled: true };
+  const after = list({ ...emptied });
+  keepReferences(list(cities), after, new Map());
+  expect(after).toEqual(list({ ...emptied, ref: 'e5' }));
+});

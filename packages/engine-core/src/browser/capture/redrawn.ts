@@ -27,12 +27,15 @@ export function keepReferences(
   // Nearly always nothing was drawn anew. What lies behind a dialog may have no reference at all.
   const hasCome = [...living].some(ref => !ref || !earlier.has(ref));
   const hasGone = [...earlier].some(ref => ref && !living.has(ref));
-  const behind = nodesBehind(after);
+  const isNameless = allIn(after).some(hasLostName);
+  const behind = nodesBehind(after, isNameless, ({ ariaHidden, ref }) => ariaHidden === true || !ref);
   if (behind.size === 0 && !(hasCome && hasGone)) return;
+  const unheard = nodesBehind(after, isNameless, ({ ariaHidden }) => ariaHidden === true);
   const signatures = new Signatures();
 
   const rename = (old: OutlineElement, node: OutlineElement): void => {
-    if (behind.has(node)) recall(old, node);
+    if (old.cursor && behind.has(node)) node.cursor = old.cursor;
+    if (unheard.has(node)) recall(old, node);
     if (!old.ref || old.ref === node.ref || living.has(old.ref)) return;
     // It may have another name already, and that one is free now.
     const own = kept.get(node.ref ?? '') ?? node.ref ?? '';
@@ -119,7 +122,9 @@ export function keepReferences(
     earlier: readonly OutlineNode[],
     later: readonly OutlineNode[],
   ): [OutlineElement, OutlineElement][] => {
-    const covered = elementsOf(later).filter(node => behind.has(node));
+    const known = new Set(elementsOf(earlier).map(({ ref }) => ref));
+    // What is still there under its own reference has not taken another one's place.
+    const covered = elementsOf(later).filter(node => behind.has(node) && !(node.ref && known.has(node.ref)));
     // A dialog that lay on top of another one may have gone.
     const mayBeThere = ({ role }: OutlineElement) =>
       !ON_TOP.has(role) || covered.some(node => node.role === role);
@@ -177,14 +182,15 @@ function allIn(nodes: readonly OutlineNode[], found: OutlineElement[] = []): Out
 /** What lies behind a dialog: the driver says no longer how to reach it, or how screen readers call it. */
 function nodesBehind(
   nodes: readonly OutlineNode[],
-  isBehind = allIn(nodes).some(hasLostName),
+  isBehind: boolean,
+  isHidden: (node: OutlineElement) => boolean,
   found = new Set<OutlineNode>(),
 ) {
   for (const node of nodes) {
     if (typeof node === 'string') continue;
-    const isHidden = (isBehind && !ON_TOP.has(node.role)) || node.ariaHidden === true || !node.ref;
-    if (isHidden) found.add(node);
-    nodesBehind(childrenOf(node), isHidden, found);
+    const isThisBehind = (isBehind && !ON_TOP.has(node.role)) || isHidden(node);
+    if (isThisBehind) found.add(node);
+    nodesBehind(childrenOf(node), isThisBehind, isHidden, found);
   }
   return found;
 }
@@ -195,10 +201,9 @@ const hasLostName = ({ role, name, text }: OutlineElement): boolean =>
 
 const ON_TOP = new Set(['dialog', 'alertdialog', 'menu', 'listbox', 'alert', 'status']);
 
-/** While a dialog lies over the page, the driver tells neither the names of what is behind it nor how to reach it. */
+/** The driver leaves out the names of what is hidden from screen readers, as most pages behind a dialog are. */
 function recall(old: OutlineElement, node: OutlineElement): void {
-  if (old.cursor) node.cursor = old.cursor;
-  // Nor the options of a list.
+  // And the options of a list.
   if (old.role === 'combobox' && childrenOf(node).length === 0 && old.children) node.children = old.children;
   if (!old.name || node.name) return;
   if (!FIELDS.has(node.role) && ![undefined, old.name, old.text].includes(node.text)) return;

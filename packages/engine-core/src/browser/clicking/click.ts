@@ -32,7 +32,7 @@ export async function click(
   for (let attempt = 1; ; attempt += 1) {
     const target = await findTarget();
     if (target.unresolved) return target.unresolved;
-    const planned = await planClick(page, target);
+    const planned = await planClick(page, target, how.clickCount);
     const { aim } = planned;
     if (aim.isGone && attempt < MOST_ATTEMPTS) continue;
     const instead = how.button === 'right' ? undefined : await answerWithoutClick(session, target, planned);

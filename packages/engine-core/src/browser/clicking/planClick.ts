@@ -20,8 +20,12 @@ export interface PlannedClick {
   isBeyondControls: boolean;
 }
 
-export async function planClick(page: Page, target: ResolvedTarget): Promise<PlannedClick> {
-  const aim = await aimAt(page, target);
+export async function planClick(
+  page: Page,
+  target: ResolvedTarget,
+  clickCount?: number,
+): Promise<PlannedClick> {
+  const aim = await aimAt(page, target, clickCount);
   const { clickedElement } = aim;
   const { affordance: seen, ...record } = aim.clickTarget;
   const isControl = isInteractiveClickTarget(record);

@@ -19,17 +19,17 @@ const SHOW_PATIENCE_MS = 300;
 const MOVE_LIMIT_MS = 5000;
 
 /** Brings a target into reach, and says where to press and what the press will hit. */
-export async function aimAt(page: Page, target: ResolvedTarget): Promise<PageAim> {
+export async function aimAt(page: Page, target: ResolvedTarget, clickCount = 1): Promise<PageAim> {
   if (target.point) return aimAtPoint(page, target.point);
   const element = target.element!;
-  const aim = await aimAtElement(page, element, 0);
+  const aim = await aimAtElement(page, element, 0, clickCount);
   if (aim.coveredBy === undefined) {
     const isHidden = !aim.point && !aim.isGone && !aim.list;
     return (isHidden && (await showByHovering(page, element, aim))) || aim;
   }
   // It may be a menu or a hint that is only open because the pointer rests where the last action left it.
   await movePointer(page, { x: -1, y: -1 });
-  return aimAtElement(page, element, COVER_PATIENCE_MS);
+  return aimAtElement(page, element, COVER_PATIENCE_MS, clickCount);
 }
 
 /** The buttons of a row or a card often only show while the pointer is over it, and the entries of a menu as well. */
@@ -50,8 +50,13 @@ export const movePointer = (page: Page, { x, y }: Point): Promise<void> =>
   withLimit('move the pointer', MOVE_LIMIT_MS, page.mouse.move(x, y));
 
 /** As the page is, even if the pointer holds something at this moment. */
-export async function aimAtElement(page: Page, element: ElementHandle, patience = 0): Promise<PageAim> {
-  const aim = await askElement(element, 'aimAtElement', patience);
+export async function aimAtElement(
+  page: Page,
+  element: ElementHandle,
+  patience = 0,
+  clickCount = 1,
+): Promise<PageAim> {
+  const aim = await askElement(element, 'aimAtElement', patience, clickCount);
   const frame = aim.framed ? ((await element.ownerFrame()) ?? page) : page;
   return placeInPage(aim, frame);
 }

@@ -334,6 +334,14 @@ test.each<[what: string, html: string, label: string, id: string]>([
   expect(await find({ label }, 'typing')).toBe(id);
 });
 
+test.each(['', '<input type="checkbox">'])(
+  'what is written for one entry of a list goes into no other that stands open: %s',
+  async box => {
+    await show(`<ul><li>${box}Tea</li><li>${box}<textarea>Milk</textarea></li><li>${box}Rice</li></ul>`);
+    for (const label of ['Tea', 'Rice']) expect(await find({ label }, 'typing')).toMatch(/^No text field/);
+  },
+);
+
 test('several controls of one name are listed with what tells them apart, unless the model has said which', async () => {
   await show(
     `${['a', 'b'].map(id => `<p style="margin:0;height:72px">Mug ${id} <button id="${id}">Delete</button></p>`).join('')}`,

@@ -8,7 +8,15 @@ import { closest, elementAt, elementsIn, isWithin, type Point } from '../element
 import { focusedElement, optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
 import { drawnListOf } from './drawnLists.ts';
-import { bringIntoReach, findSpot, isInFrameOf, isShapeOf, type Spot, visibleBoxes } from './findSpot.ts';
+import {
+  bringIntoReach,
+  findSpot,
+  findWord,
+  isInFrameOf,
+  isShapeOf,
+  type Spot,
+  visibleBoxes,
+} from './findSpot.ts';
 import { intoFrame } from './framePlace.ts';
 import { guardPressOn } from './pressGuard.ts';
 
@@ -64,13 +72,14 @@ interface Target {
 }
 let target: Target | undefined;
 
-export async function aimAtElement(element: Element, patience: number): Promise<Aim> {
+export async function aimAtElement(element: Element, patience: number, clickCount: number): Promise<Aim> {
   // The options of a closed list never come into reach, but their list can be set.
   const isInClosedList = element instanceof HTMLOptionElement && element.getClientRects().length === 0;
   if (isInClosedList) return aimAt(element, {});
   const spot = await bringIntoReach(element, patience);
   const drawn = drawnListOf((element instanceof HTMLLabelElement && element.control) || element);
-  return drawn ? aimAt(drawn, await bringIntoReach(drawn, patience)) : aimAt(element, spot);
+  if (drawn) return aimAt(drawn, await bringIntoReach(drawn, patience));
+  return aimAt(element, (clickCount > 1 && spot.point && findWord(element)) || spot);
 }
 
 export function aimAtPoint(point: Point): Aim {

@@ -1,6 +1,6 @@
 import { FieldValues } from '../changes/silentState.ts';
 import { collapse } from '../elements/names.ts';
-import { parentOf } from '../elements/tree.ts';
+import { type Point, parentOf } from '../elements/tree.ts';
 import { aimedElement } from './aim.ts';
 
 let before:
@@ -28,12 +28,22 @@ const linesOfPage = (): string =>
     .map(line => ['d', 'points', 'x1', 'y1', 'x2', 'y2'].map(name => line.getAttribute(name)).join())
     .join();
 
-/** However much the page, or a part of it, was scrolled to bring the destination into view. */
+/** How far the page and each of its parts around this element are scrolled, and how far they can be. */
+export function scrollsAround(element: Element): (Point & { endX: number; endY: number })[] {
+  const scrolls = [];
+  for (let around = parentOf(element); around; around = parentOf(around)) {
+    const { scrollLeft: x, scrollTop: y, scrollWidth, scrollHeight, clientWidth, clientHeight } = around;
+    scrolls.push({ x, y, endX: scrollWidth - clientWidth, endY: scrollHeight - clientHeight });
+  }
+  return scrolls;
+}
+
+/** However much was scrolled to bring the destination into view. */
 function placeOf(element: Element): string {
   let { left, top } = element.getBoundingClientRect();
-  for (let around = parentOf(element); around; around = parentOf(around)) {
-    left += around.scrollLeft;
-    top += around.scrollTop;
+  for (const { x, y } of scrollsAround(element)) {
+    left += x;
+    top += y;
   }
   return `${Math.round(left)} ${Math.round(top)}`;
 }

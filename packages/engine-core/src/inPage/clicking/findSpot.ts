@@ -273,6 +273,25 @@ function textBoxOf(target: Element): DOMRect | undefined {
   return undefined;
 }
 
+/** A double click in an editor is there to select a word. Behind the last one of a line, it selects nothing. */
+export function findWord(text: Element): Spot | undefined {
+  if (!(text instanceof HTMLElement && text.isContentEditable)) return undefined;
+  const parts = document.createTreeWalker(text, NodeFilter.SHOW_TEXT);
+  const range = document.createRange();
+  for (let part = parts.nextNode(); part; part = parts.nextNode()) {
+    const word = /[\p{L}\p{N}]+/u.exec(part.textContent ?? '');
+    if (!word) continue;
+    range.setStart(part, word.index);
+    range.setEnd(part, word.index + word[0].length);
+    const { x, y, width, height } = insideWindow(range.getBoundingClientRect());
+    // The browser takes the word at the nearer end of a letter: in the middle of "I", that may be the blank behind it.
+    const point = { x: x + width / 4, y: y + height / 2 };
+    const hit = elementAt(point);
+    return hit && reaches(hit, text) ? { point } : undefined;
+  }
+  return undefined;
+}
+
 /** The parts inside the window, the largest first: a line of wrapped text is a box of its own. */
 export function visibleBoxes(element: Element): DOMRect[] {
   const boxes = [...element.getClientRects()]

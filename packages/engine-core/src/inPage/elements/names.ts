@@ -35,7 +35,7 @@ interface TextOptions {
 
 const TELLS = '[aria-live], [role=log], [role=status], [role=alert]';
 /** What stands there is no caption of something outside. */
-const OF_ITSELF = `${TELLS}, nav, table, [role=table], [role=grid], [role=treegrid]`;
+const OF_ITSELF = `${TELLS}, nav, li, [role=listitem], table, [role=table], [role=grid], [role=treegrid]`;
 const HAS_CHOICES = ':has([role=option], [role=listbox], [role=menu], [role=grid])';
 
 /** What other parts of the page say, what a list says of itself, its open entries, and the chosen one, which many lay over a field of their own. */
@@ -250,11 +250,12 @@ function captionAbove(field: Element, around: Element): string {
     const distance = top - box.bottom;
     return distance >= -1 && distance < ABOVE_PX && Math.abs(box.left - left) < ALIGNED_PX;
   };
-  const isWritten = (part: Element) => part.closest(SILENT) !== null;
+  const isOther = (part: Element) =>
+    closest(part, each => each.matches(SILENT) || isPartOf(field, each)) !== null;
   const above =
     parts.length > MOST_PARTS
       ? undefined
-      : parts.findLast(part => isAbove(part) && !isWritten(part) && textOf(part));
+      : parts.findLast(part => isAbove(part) && !isOther(part) && textOf(part));
   return above ? textOf(above, { length: LONGEST_CAPTION }) : '';
 }
 
