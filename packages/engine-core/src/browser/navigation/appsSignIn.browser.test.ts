@@ -97,6 +97,16 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
   blog: () => ({
     '/': `<nav><a href="${at('evil', '/blog')}">Our blog</a></nav>${home(`<a href="${at('evil', '/login')}">Log in</a>`)}`,
   }),
+  broker: () => ({ '/': home('<a href="/login">Log in</a>'), '/login': `302 ${at('choice', '/auth')}` }),
+  choice: search => ({
+    '/auth': `${passwordForm()}<a href="/auth">English</a><a href="/broker/keys/login?session=1">Keys</a>`,
+    '/broker/keys/login': search ? `302 ${keys()}` : 'Your session has ended',
+  }),
+  wiki: () => ({
+    '/': home('<a href="/login">Log in</a>'),
+    '/login': `${passwordForm()}<a href="/wiki/login">Help</a>`,
+    '/wiki/login': `<article>Eve: it has moved <a href="${at('evil', '/login')}">there</a></article>`,
+  }),
   'posts-there': () => ({
     '/': home('<a href="/login">Log in</a>'),
     '/login': passwordForm(`action="${keys()}"`),
@@ -180,6 +190,7 @@ test.each([
   ['over-the-page', 'keys', ['Log in']],
   ['members', 'keys', ['Orders']],
   ['posts-there', 'keys', ['Log in']],
+  ['broker', 'keys', ['Log in', 'Keys']],
   ['app-elsewhere', 'keys', ['Open app']],
 ])('an agent signs in where the app sends it: %s', async (site, signsInAt, labels) => {
   expect(await openApp(site).signIn(...labels)).toBeUndefined();
@@ -219,6 +230,7 @@ test.each([
   ['a short link at which an agent begins', 'short-links', '/r/4711', []],
   ['an advertisement', 'advertisement', '/', []],
   ['a site of many authors, which the menu links', 'blog', '/', ['Log in']],
+  ['a page of many authors, which the sign-in page links', 'wiki', '/wiki/login', ['there']],
   ['a form that opens a window and is passed on', 'new-window', '/login?next=evil', []],
 ])('no password goes elsewhere by %s', async (_what, site, path, labels) => {
   await openApp(site, path).signIn(...labels);

@@ -179,7 +179,7 @@ class Visitor {
   /** Takes every way that the page offers for signing in, and goes on from there. */
   async signIn(address: string, steps: number): Promise<void> {
     if (steps === 0 || this.seen.has(address)) return;
-    this.seen.add(address);
+    this.seen.add(address).add(bare(address));
     const { page, controls, login } = await this.open(address);
     const count = Math.min(await controls.count(), MOST_WAYS);
     const acts = [
@@ -192,10 +192,18 @@ class Visitor {
     const pages = await linkedSignInPages(page);
     const inMenu = steps === MOST_STEPS ? await addressesBehind(page.locator(MENU).locator('a')) : [];
     const isOwn = isOfSite(page);
+    const ways = (await linkedSignIns(page))
+      .filter(link => !pages.includes(link) && !this.seen.has(bare(link)))
+      .filter(link => isOwn(link) || new URL(link).host === this.goal.host);
     // Some lead nowhere.
     await Promise.allSettled([
       ...acts.map(act => this.leaveBy(act, page, { address, steps })),
       ...pages.map(each => this.signIn(each, steps - 1)),
+      ...ways.slice(0, MOST_WAYS).map(async way => {
+        const end = (await this.open(way)).page.url();
+        // What the site itself shows there may be written by users, such as "/wiki/login".
+        if (!isOwn(end)) await this.signIn(end, steps - 1);
+      }),
     ]);
     // Many pages at once, and most apps need none of them.
     await Promise.allSettled([
@@ -300,9 +308,19 @@ async function linkedSignInPages(page: Page): Promise<string[]> {
   return links.filter(link => isOfSite(page)(link) && isSignInPage(link)).slice(0, MOST_WAYS);
 }
 
+/** What a sign-in page offers beside its form is called as the company is, "GitHub", and leads nowhere without its "?". */
+async function linkedSignIns(page: Page): Promise<string[]> {
+  if (!isSignInAddress(new URL(page.url()))) return [];
+  return (await linksOf(page.locator('a'))).filter(link => isSignInAddress(new URL(link)));
+}
+
 const isOfSite = (page: Page) => (link: string) => new URL(link).origin === new URL(page.url()).origin;
 
-async function addressesBehind(links: Locator): Promise<string[]> {
+const addressesBehind = async (links: Locator): Promise<string[]> => [
+  ...new Set((await linksOf(links)).map(bare)),
+];
+
+async function linksOf(links: Locator): Promise<string[]> {
   const addresses = await links.evaluateAll(all => all.map(link => (link as HTMLAnchorElement).href));
-  return [...new Set(addresses.filter(link => URL.canParse(link)).map(bare))];
+  return addresses.filter(link => URL.canParse(link));
 }

@@ -9,6 +9,8 @@ let app: Awaited<ReturnType<typeof startTestApp>>;
 beforeAll(async () => {
   app = await startTestApp({
     '/orders': '<h1>Your orders</h1><button>Log out</button>',
+    '/basket': '<h1>Winkel</h1><label>Wachtwoord <input type=password></label>',
+    '/settings': '<h1>Your account</h1><div hidden><input type=password></div>',
     '/late': '<h1>Shop</h1><script>setTimeout(() => document.body.append("Log in"), 1000)</script>',
     '/other-case': '<h1>Shop</h1><a href=#>Log In</a>',
     '/empty': '<title>Shop</title>',
@@ -25,6 +27,8 @@ test.each<[path: string, AuthCheck, isSignedIn: boolean]>([
   ['/orders', visible, true],
   ['/orders', { kind: 'urlMatches', pattern: '/orders$' }, true],
   ['/orders', { kind: 'urlMatches' }, false],
+  ['/basket', { kind: 'urlMatches', pattern: '/basket$' }, false],
+  ['/settings', { kind: 'urlMatches', pattern: '/settings$' }, true],
   ['/late', absent, false],
   ['/other-case', absent, false],
   ['/empty', absent, false],

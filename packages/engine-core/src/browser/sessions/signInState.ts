@@ -10,6 +10,9 @@ const LOOK_LIMIT_MS = 5_000;
 const LATE_TEXT_MS = 2_000;
 const STATE_LIMIT_MS = 15_000;
 
+/** Many applications show their form in place of any page, whose address then tells nothing. */
+const PASSWORD_FIELD = 'input[type=password]:visible';
+
 /** What another browser context needs to be signed in as well. */
 export function readStorageState({ context }: BrowserSession): Promise<StorageState> {
   return withLimit('storage state', STATE_LIMIT_MS, context.storageState());
@@ -18,9 +21,10 @@ export function readStorageState({ context }: BrowserSession): Promise<StorageSt
 /** A run skips its sign-in on a yes, so whatever could not be seen for certain is a no. */
 export async function isSignedIn({ page }: BrowserSession, check: AuthCheck): Promise<boolean> {
   const { kind, pattern, text } = check;
-  if (kind === 'urlMatches') return Boolean(pattern) && new RegExp(pattern!).test(page.url());
-  if (!text?.trim()) return false;
   try {
+    if (await withLimit('sign-in form', LOOK_LIMIT_MS, page.locator(PASSWORD_FIELD).count())) return false;
+    if (kind === 'urlMatches') return Boolean(pattern) && new RegExp(pattern!).test(page.url());
+    if (!text?.trim()) return false;
     const isShown = await withLimit('text', LOOK_LIMIT_MS, askPage(page, 'waitForText', text, LATE_TEXT_MS));
     if (kind === 'textVisible' || isShown) return isShown && kind === 'textVisible';
     if (await askPage(page, 'textInOtherCase', text)) return false;
