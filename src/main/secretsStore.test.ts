@@ -114,6 +114,17 @@ it('orders test accounts by their last change and keeps when they were created',
   expect(await store.listProjectCredentials('other')).toEqual([]);
 });
 
+it('keeps the secret that another one replaces under the name that is given', async () => {
+  const ref = { projectId: 'shop', name: 'buyer' };
+  await store.upsertProjectCredential({ ...ref, secret: 'a', replacedAs: 'buyer (2)' });
+  await store.upsertProjectCredential({ ...ref, secret: 'b', replacedAs: 'buyer (2)' });
+  await store.upsertProjectCredential({ ...ref, secret: 'c' });
+  expect(await store.listProjectSecrets('shop')).toEqual([
+    { name: 'buyer', secret: 'c' },
+    { name: 'buyer (2)', secret: 'a' },
+  ]);
+});
+
 it('tells of all secrets only those that a text holds', async () => {
   await store.upsertProjectCredential({ projectId: 'shop', name: 'buyer', secret: 'Kettle-1' });
   await store.upsertProjectCredential({ projectId: 'shop', name: 'admin', secret: 'Kettle-2' });

@@ -207,19 +207,25 @@ export class SecretsStore {
     return (await this.listProjectSecrets(projectId)).filter(({ secret }) => text.includes(secret));
   }
 
-  async upsertProjectCredential(credential: ProjectCredentialRef & { secret: string }): Promise<void> {
+  /** What stands there is kept as `replacedAs`, if that is given. */
+  async upsertProjectCredential(
+    credential: ProjectCredentialRef & { secret: string; replacedAs?: string },
+  ): Promise<void> {
     const { projectId, name } = checkedRef(credential);
     const secret = required(credential.secret, 'secret is required');
     const { encrypted, plaintext } = await sealSecret(secret, this.#encryption);
     const now = Date.now();
-    await this.#changeCredentials(projectId, credentials =>
-      withEntry(credentials, name, {
+    const { replacedAs } = credential;
+    await this.#changeCredentials(projectId, credentials => {
+      const replaced = getEntry(credentials, name);
+      const others = replaced && replacedAs ? withEntry(credentials, replacedAs, replaced) : credentials;
+      return withEntry(others, name, {
         usernameEncrypted: encrypted,
         usernamePlaintext: plaintext,
-        createdAt: getEntry(credentials, name)?.createdAt ?? now,
+        createdAt: replaced?.createdAt ?? now,
         updatedAt: now,
-      }),
-    );
+      });
+    });
   }
 
   async deleteProjectCredential(credential: ProjectCredentialRef): Promise<void> {

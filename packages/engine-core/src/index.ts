@@ -4,7 +4,7 @@ export * from './accounts/authStartStateDetector.ts';
 export * from './accounts/authStateMutationPolicy.ts';
 export { judgedAccountsIn } from './accounts/judgedWords.ts';
 export { obviousSecretsIn } from './accounts/obviousSecrets.ts';
-export { nameForLogin } from './accounts/projectCredentials.ts';
+export { loginOf, nameForLogin, otherPasswordsOf } from './accounts/projectCredentials.ts';
 export { signInOf } from './accounts/serverSignIn.ts';
 export * from './accounts/signupArea.ts';
 export { withoutStatedPasswords } from './accounts/statedPasswords.ts';

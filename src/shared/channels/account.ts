@@ -56,7 +56,7 @@ export const secrets = {
   ).answers<{ name: string; secret: string }[]>(),
   upsertProjectCredential: request(
     'secrets:upsert-project-credential',
-    (credential: { projectId: string; name: string; secret: string }) => [credential],
+    (credential: { projectId: string; name: string; secret: string; replacedAs?: string }) => [credential],
     record('secrets.upsertProjectCredential missing payload'),
   ).answers<void>(),
   /** Stores it with the web service, whose answer comes back: the page never gets a secret. */

@@ -3,7 +3,7 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { furtherPasswordsOf, meansAccount, signsInAs } from './projectCredentials.ts';
+import { isFurtherPassword, meansAccount, otherPasswordsOf, signsInAs } from './projectCredentials.ts';
 
 type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
 
@@ -43,8 +43,9 @@ export interface ProfileCaptureOutcome {
 /** By the credential that was typed. */
 export function signedInAs(credential: string, accounts: readonly CredentialSummary[] = []): SignedIn {
   const owner =
-    accounts.find(({ name }) => furtherPasswordsOf(name, accounts).includes(credential)) ??
-    accounts.find(each => meansAccount(credential, each));
+    accounts.find(
+      each => !isFurtherPassword(each) && otherPasswordsOf(each.name, accounts).includes(credential),
+    ) ?? accounts.find(each => meansAccount(credential, each));
   return owner ? { account: owner.name, login: owner.login?.trim() || owner.name } : { account: credential };
 }
 

@@ -100,6 +100,19 @@ test('an account whose password a test has changed is tried with the new one bef
   expect(shouldDeflectAuthFailureReport(report)).toEqual({ credentialName: 'ann@shop.test (2)' });
   // Who signed in with it a step ago, or has just set it, has found a defect.
   expect(shouldDeflectAuthFailureReport({ ...report, isKnownToWork: true })).toBeUndefined();
+  const unnamed = { ...report, stepReferencedCredential: null };
+  expect(shouldDeflectAuthFailureReport(unnamed)).toEqual({ credentialName: 'ann@shop.test (2)' });
+  // Since the plan was made, the passwords may have changed places.
+  const ofOther = {
+    stepReferencedCredential: 'ann@shop.test (2)',
+    triedCredentialNames: ['ann@shop.test (2)'],
+  };
+  const latest = { lastFilledCredentialName: 'ann@shop.test (2)' };
+  expect(shouldDeflectAuthFailureReport({ ...report, ...ofOther, ...latest })).toEqual({
+    credentialName: 'Buyer',
+  });
+  const other = { stepText: 'Log in', credentialRole: 'ann@shop.test (2)', accounts };
+  expect(computeCredentialBindingOverride({ ...other, requestedName: 'Buyer' })).toBeUndefined();
   const step = { stepText: 'Log in', credentialRole: 'Buyer', accounts };
   expect(computeCredentialBindingOverride({ ...step, requestedName: 'ann@shop.test (2)' })).toBeUndefined();
 });

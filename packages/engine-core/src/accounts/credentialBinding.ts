@@ -9,7 +9,7 @@ import {
 import type { EvidenceAction } from '../contracts/loop.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { textOf } from '../reading/words.ts';
-import { furtherPasswordsOf, meansAccount } from './projectCredentials.ts';
+import { meansAccount, otherPasswordsOf } from './projectCredentials.ts';
 import { writtenText } from './testingEmailPolicy.ts';
 
 const CREDENTIAL_FILL_TOOL = 'type_project_credential_at';
@@ -48,7 +48,7 @@ export function computeCredentialBindingOverride(fill: {
   if (SECOND_FACTOR.test(requestedName)) return undefined;
   // Credentials are looked up letter by letter.
   if (role)
-    return canonical && ![canonical, ...furtherPasswordsOf(canonical, accounts)].includes(requestedName)
+    return canonical && ![canonical, ...otherPasswordsOf(canonical, accounts)].includes(requestedName)
       ? { boundName: canonical }
       : undefined;
   // Texts can mislead: they only say which account a mere "password" belongs to.
@@ -117,11 +117,12 @@ export function shouldDeflectAuthFailureReport(report: {
     isKnownToWork = false,
     adjacencyWindow,
   } = report;
-  const account = report.stepReferencedCredential?.trim();
+  // Agents sign in before they say that they have come to that step.
+  const account = report.stepReferencedCredential?.trim() || lastFilledCredentialName?.trim();
   if (!account || report.deflectionsIssued >= MAX_AUTH_FAILURE_DEFLECTIONS) return undefined;
   const latest = credentialNameKey(lastFilledCredentialName ?? '');
   const tried = [...triedCredentialNames].map(credentialNameKey).concat(latest);
-  const own = [account, ...furtherPasswordsOf(account, accounts)];
+  const own = [account, ...otherPasswordsOf(account, accounts)];
   // An app that has forgotten a new password is broken, though the old one still works.
   if (isKnownToWork && own.some(name => credentialNameKey(name) === latest)) return undefined;
   const credentialName = own.find(name => !tried.includes(credentialNameKey(name)));

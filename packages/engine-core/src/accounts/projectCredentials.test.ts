@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type CredentialForLoginPolicy, deriveLoginCredentialIdentities } from './projectCredentials.ts';
+import { listTestAccounts } from './testAccounts.ts';
 
 test.each<[string, CredentialForLoginPolicy[], string[]]>([
   [
@@ -25,4 +26,13 @@ test.each<[string, CredentialForLoginPolicy[], string[]]>([
   ['nothing that looks like a secret', [{ name: 'Account', secret: 'q7Rt9Kx2Lm4Zp8Vw1Ns6' }], []],
 ])('login identities: %s', (_name, credentials, expected) => {
   expect(deriveLoginCredentialIdentities(credentials)).toEqual(expected);
+});
+
+test('further passwords stand behind the accounts, of which hurried agents take the first', async () => {
+  const stored = ['dana (2)', 'dana', 'bob'].map(name => ({ name }));
+  const accounts = await listTestAccounts(
+    { secretsService: { listProjectCredentials: async () => stored } },
+    'p1',
+  );
+  expect(accounts.map(({ name }) => name)).toEqual(['dana', 'bob', 'dana (2)']);
 });

@@ -67,6 +67,10 @@ export const withoutNumber = (name: string): string => name.replace(/ \(\d+\)$/,
 export const isFurtherPassword = ({ name, login }: CredentialSummary): boolean =>
   !login?.trim() && withoutNumber(name) !== name;
 
+/** What agents type with its secret. Nothing for a mere "password", of which nobody has said whose it is. */
+export const loginOf = ({ name, login }: CredentialSummary): string =>
+  login?.trim() || (SECRET_NAME.test(name) ? '' : withoutNumber(name));
+
 /** The names of all passwords of a login: the account's own, then the others, the newest first. */
 export function passwordsFor(login: string, accounts: readonly CredentialSummary[]): string[] {
   const further = accounts
@@ -76,10 +80,11 @@ export function passwordsFor(login: string, accounts: readonly CredentialSummary
   return [...accounts.flatMap(each => (signsInAs(each, login) ? each.name : [])), ...further];
 }
 
-/** The names of an account's other passwords, the newest first. */
-export function furtherPasswordsOf(account: string, accounts: readonly CredentialSummary[]): string[] {
+/** The names of the other passwords with which the same login gets in. Plans may name any of them. */
+export function otherPasswordsOf(account: string, accounts: readonly CredentialSummary[]): string[] {
   const owner = accounts.find(({ name }) => credentialNameKey(name) === credentialNameKey(account));
-  return passwordsFor(owner?.login?.trim() || account, accounts).filter(name => name !== owner?.name);
+  const login = owner?.login?.trim() || withoutNumber(account);
+  return passwordsFor(login, accounts).filter(name => name !== owner?.name);
 }
 
 // ---- Login identities

@@ -1,6 +1,7 @@
 import type { AppMap } from '@zorvanta/shared-types';
 import type { ExplorerDeps } from '../contracts/explorer.ts';
 import type { AppMapRepo, CredentialSummary, ISecretsService } from '../contracts/services.ts';
+import { isFurtherPassword } from './projectCredentials.ts';
 
 interface TestAccountDeps extends Pick<ExplorerDeps, 'isForeignAccount'> {
   secretsService?: Pick<ISecretsService, 'listProjectCredentials'>;
@@ -9,7 +10,7 @@ interface TestAccountDeps extends Pick<ExplorerDeps, 'isForeignAccount'> {
 
 /**
  * The accounts that agents may sign in with. The keys of service endpoints are kept among the same credentials, and
- * must not end up in a login form.
+ * must not end up in a login form. Further passwords come last: hurried agents take the first one.
  */
 export async function listTestAccounts(
   { secretsService, appMapRepo, isForeignAccount }: TestAccountDeps,
@@ -19,7 +20,8 @@ export async function listTestAccounts(
   if (credentials.length === 0) return [];
   const map = await appMapRepo?.get(projectId).catch(() => null);
   const keys = endpointKeyNames(map);
-  return credentials.filter(({ name }) => !keys.has(name) && !isForeignAccount?.(name));
+  const own = credentials.filter(({ name }) => !keys.has(name) && !isForeignAccount?.(name));
+  return own.toSorted((one, other) => Number(isFurtherPassword(one)) - Number(isFurtherPassword(other)));
 }
 
 const endpointKeyNames = (map: AppMap | null | undefined): Set<string | undefined> =>

@@ -12,7 +12,7 @@ test('a note on what the server asks for makes no account of the app', async () 
   const kept = await keepTypedAccounts({ upsertProjectCredential, setSiteSignIn }, 'p1', note);
   const signIn = { origin: 'https://stage.shop.test', username: 'preview', password: 'kettle-7' };
   expect(setSiteSignIn.mock.calls).toEqual([['p1', signIn]]);
-  expect(upsertProjectCredential.mock.calls).toEqual([['p1', 'root@shop.test', 'otter-5']]);
+  expect(upsertProjectCredential.mock.calls).toEqual([['p1', 'root@shop.test', 'otter-5', undefined]]);
   expect(kept.text).toMatch(/preview \/ \[stored password\].*\[project credential "root@shop.test"\]/);
 });
 

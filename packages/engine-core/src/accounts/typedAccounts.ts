@@ -263,18 +263,25 @@ export async function keepTypedAccount(
   const { login, secret, isValid = true } = account;
   const stored = (await secretsService.listProjectCredentials?.(projectId)) ?? [];
   if (!login && stored.some(each => meansAccount(secret, each))) return undefined;
-  const isNew = isValid && !stored.some(each => meansAccount(login ?? '', each));
-  if (login && (mayReplace || isNew)) {
-    await secretsService.upsertProjectCredential?.(projectId, login, secret);
-    return nameForLogin(login, stored);
-  }
   const wanted = nameOf(account);
-  const isSame = known && (!login || withoutNumber(known) === wanted);
   // Other chats may have typed it: tests change passwords back and forth every day.
   const own = passwordsFor(wanted, stored);
   const same = (await secretsService.findProjectSecrets?.(projectId, secret)) ?? [];
-  const kept = same.find(each => each.secret === secret && own.includes(each.name));
-  if (kept && !isSame) return kept.name;
+  // Nobody says whose "the old one" is, but the project knows.
+  const kept = same.find(each => each.secret === secret && (!login || own.includes(each.name)));
+  const isNew = isValid && !stored.some(each => meansAccount(login ?? '', each));
+  if (login && (mayReplace || isNew)) {
+    const name = nameForLogin(login, stored);
+    // The other one may be right elsewhere: people sign in to staging and to the live app with the same login.
+    const isOther = own.includes(name) && kept?.name !== name;
+    const replacedAs = isOther ? (kept?.name ?? freeName(login, stored)) : undefined;
+    await secretsService.upsertProjectCredential?.(projectId, login, secret, replacedAs);
+    return name;
+  }
+  if (kept) return kept.name;
+  // By now the account may have another password, which stays.
+  const isSame =
+    known && (!login || withoutNumber(known) === wanted) && !stored.some(({ name }) => name === known);
   // Whoever has yet to register is no account.
   const owners = login && !isValid ? [...stored, { name: login }] : stored;
   const name = isSame ? known : freeName(wanted, owners);

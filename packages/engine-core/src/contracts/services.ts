@@ -193,8 +193,13 @@ export interface ISecretsService {
   getProjectCredentialSecret?(projectId: string, name: string): Promise<string>;
   /** Those that stand in a text of the user. */
   findProjectSecrets?(projectId: string, text: string): Promise<{ name: string; secret: string }[]>;
-  /** Does nothing when an argument is empty. */
-  upsertProjectCredential?(projectId: string, name: string, secret: string): Promise<void>;
+  /** Does nothing when an argument is empty. The secret that stands there is kept as `replacedAs`, if that is given. */
+  upsertProjectCredential?(
+    projectId: string,
+    name: string,
+    secret: string,
+    replacedAs?: string,
+  ): Promise<void>;
   /** Only the agents' browser gets to know it. */
   setSiteSignIn?(projectId: string, signIn: ServerSignIn): Promise<void>;
   hasGeminiKey?(): Promise<boolean>;

@@ -5,7 +5,7 @@ import type { ToolCall, ToolCallContext, ToolCallResult, ToolResponse } from '..
 import { messageOf } from '../errors/errorText.ts';
 import { addMessage } from '../ground/postMessage.ts';
 import { buildJournalRecallBlock } from '../memory/recallContext.ts';
-import { credentialToolName, describeCredential } from '../prompts/memorySection.ts';
+import { credentialToolName, describeCredentials } from '../prompts/memorySection.ts';
 import { answer, textArgument } from '../runtime/toolAnswer.ts';
 import { hydrateProjectCredentialContext } from './credentialRoles.ts';
 import { fuzzyMatch, truncateObservationString } from './text.ts';
@@ -81,8 +81,7 @@ export async function handleRefreshContext(
   runtime.log('info', 'ExplorerRuntime', 'refresh_context', counts);
   const tool = credentialToolName(isMobile);
   return answer({
-    credentials:
-      credentials.length > 0 ? credentials.map(entry => describeCredential(entry, tool)) : ['(none)'],
+    credentials: credentials.length > 0 ? describeCredentials(credentials, tool) : ['(none)'],
     memory: items.length > 0 ? items.map(({ text }) => text) : ['(empty)'],
   });
 }

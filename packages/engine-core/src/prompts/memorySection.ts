@@ -1,5 +1,5 @@
 import { MEMORY_CATEGORIES, type ProjectMemoryItem } from '@zorvanta/shared-types';
-import { isFurtherPassword, withoutNumber } from '../accounts/projectCredentials.ts';
+import { isFurtherPassword, loginOf } from '../accounts/projectCredentials.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
 import { section } from './section.ts';
 
@@ -26,14 +26,20 @@ export type CredentialTool = 'type_project_credential_at' | 'mobile_type_credent
 export const credentialToolName = (isMobile: boolean): CredentialTool =>
   isMobile ? 'mobile_type_credential' : 'type_project_credential_at';
 
-/** Names an account without its secret. */
-export function describeCredential({ name, login }: CredentialSummary, tool: CredentialTool): string {
-  const identity = typeof login === 'string' ? login.trim() : '';
-  const line = `Credential "${name}": sign in as "${identity || withoutNumber(name)}", and enter its secret with ${tool}`;
-  return isFurtherPassword({ name, login })
-    ? `${line}. A test has set this password, or is to: use it where that account has no other, or its other one is refused`
-    : line;
+/** Names accounts without their secrets. Tests leave dozens of further passwords, which are explained once. */
+export function describeCredentials(accounts: readonly CredentialSummary[], tool: CredentialTool): string[] {
+  const isOther = (account: CredentialSummary) => isFurtherPassword(account) && loginOf(account) !== '';
+  const lines = accounts.map(account => {
+    const login = loginOf(account);
+    const signIn = login && `sign in as "${login}", and `;
+    const line = `Credential "${account.name}": ${signIn}enter its secret with ${tool}`;
+    return isOther(account) ? `${line} (another password of that account)` : line;
+  });
+  return accounts.some(isOther) ? [...lines, OTHER_PASSWORDS] : lines;
 }
+
+const OTHER_PASSWORDS =
+  'Another password of an account may hold at another address, or a test has set it, or is to. Use it where that account has no other, or its other one is refused, and tell which of them worked. Never try more than two of them, or the account gets locked. If the refused one itself is to be tested, its refusal is the result';
 
 const HOLDS =
   'What a note forbids holds at the address that it names, or else everywhere, until the user takes it back. The latest stands first.';
@@ -45,7 +51,7 @@ export function buildProjectMemorySection(
   tool: CredentialTool,
 ): string {
   const facts = buildGroupedMemorySection(items);
-  const accounts = credentials.map(credential => `- ${describeCredential(credential, tool)}`);
+  const accounts = describeCredentials(credentials, tool).map(line => `- ${line}`);
   return facts || accounts.length > 0
     ? section('PROJECT MEMORY', ...accounts, facts !== '' && `${HOLDS}\n${facts.trim()}`)
     : '';

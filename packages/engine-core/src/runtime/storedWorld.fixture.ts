@@ -172,7 +172,7 @@ export function repositoriesOf(
     testPlanV2Repo: stored('plans', {
       list: async () => [...store.plans.values()],
       listLabels: async () => [{ id: 'smoke', name: 'Smoke' }],
-      get: async (id: string) => store.plans.get(id),
+      get: async (id: string) => store.plans.get(id) ?? null,
       upsert: async (plan: TestPlanRecord) => void store.plans.set(plan.id, plan),
       change: changeIn(store.plans),
     }),
@@ -196,7 +196,9 @@ export function repositoriesOf(
         if (!credential) throw new Error(`No credential named ${name}`);
         return credential.secret;
       },
-      async upsertProjectCredential(_projectId: string, name: string, secret: string) {
+      async upsertProjectCredential(_projectId: string, name: string, secret: string, replacedAs?: string) {
+        const replaced = store.credentials.get(name);
+        if (replaced && replacedAs) store.credentials.set(replacedAs, { secret: replaced.secret });
         store.credentials.set(name, { ...store.credentials.get(name), secret });
       },
       async setSiteSignIn(_projectId: string, signIn: ServerSignIn) {

@@ -121,9 +121,9 @@ export const agentRepositories = {
       return credentials.map(({ name, login }) => (login ? { name, login } : { name }));
     },
     findProjectSecrets,
-    async upsertProjectCredential(projectId, name, secret) {
+    async upsertProjectCredential(projectId, name, secret, replacedAs?) {
       if (projectId && name && secret) {
-        await appStore.set(saveCredentialAction, { projectId, name, secret, isFromChat: true });
+        await appStore.set(saveCredentialAction, { projectId, name, secret, replacedAs, isFromChat: true });
       }
     },
     setSiteSignIn: async (projectId, signIn) => getDesktopApi()?.secrets.setSiteSignIn(projectId, signIn),

@@ -11,7 +11,10 @@ beforeAll(async () => {
   vi.stubGlobal('desktopAPI', {
     secrets: {
       listProjectCredentials: async () => Array.from(secrets.keys(), name => ({ name })),
-      upsertProjectCredential: async ({ name, secret }: NewCredential) => void secrets.set(name, secret),
+      async upsertProjectCredential({ name, secret, replacedAs }: NewCredential) {
+        if (replacedAs) secrets.set(replacedAs, secrets.get(name)!);
+        secrets.set(name, secret);
+      },
     },
   });
 });
@@ -33,4 +36,16 @@ test('a new account takes nobody else’s place, and a known one gets its new pa
     'admin (2)': ['admin', 'other-2'],
     dana: [undefined, 'dana-1'],
   });
+});
+
+test('a password that gives way to another one is listed as one more, unless this machine does not have it', async () => {
+  const projectId = 'replaced';
+  const save = (secret: string) =>
+    appStore.set(saveCredentialAction, { projectId, name: 'mira', secret, replacedAs: 'mira (2)' });
+  const listed = async () =>
+    Object.fromEntries((await listCredentials(projectId)).map(({ name }) => [name, secrets.get(name)]));
+  await save('staging-1');
+  expect(await listed()).toEqual({ mira: 'staging-1' });
+  await save('live-1');
+  expect(await listed()).toEqual({ mira: 'live-1', 'mira (2)': 'staging-1' });
 });

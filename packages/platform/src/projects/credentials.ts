@@ -48,9 +48,10 @@ const decidedAt = new Map<string, number>();
 const keyOf = ({ projectId, name }: Pick<CredentialRecord, 'projectId' | 'name'>) => `${projectId}/${name}`;
 
 /** A list that was asked for before would give the host the old secret back, which would then pass for the new one. */
-async function decide(account: Pick<CredentialRecord, 'projectId' | 'name'>, work: () => Promise<void>) {
-  decidedAt.set(keyOf(account), Number.POSITIVE_INFINITY);
-  await work().finally(() => decidedAt.set(keyOf(account), performance.now()));
+async function decide(accounts: Pick<CredentialRecord, 'projectId' | 'name'>[], work: () => Promise<void>) {
+  const note = (time: number) => accounts.forEach(account => void decidedAt.set(keyOf(account), time));
+  note(Number.POSITIVE_INFINITY);
+  await work().finally(() => note(performance.now()));
 }
 
 /** An account may have been made on another machine, or got a new secret there. Agents type what the host has. */
@@ -148,6 +149,8 @@ export interface NewCredential {
   name: string;
   secret: string;
   login?: string;
+  /** The secret that the account had becomes one of this name. */
+  replacedAs?: string;
   /** Whoever writes an account into a chat does not see to which address others have changed the project. */
   isFromChat?: boolean;
 }
@@ -157,7 +160,7 @@ export const saveCredentialAction = atom(
   (
     _get,
     set,
-    { projectId, name: typedName, secret, login, isFromChat }: NewCredential,
+    { projectId, name: typedName, secret, login, replacedAs, isFromChat }: NewCredential,
   ): Promise<CredentialEntry> =>
     showingFailure(set, credentialsErrorAtom, 'Failed to save credential', async () => {
       // Two agents that open the same account at once would both find none, and list it twice.
@@ -168,28 +171,29 @@ export const saveCredentialAction = atom(
         const known = listed.filter(({ pooled }) => !pooled);
         // Whoever gives no login means the account that signs in so, and never one of somebody else that is called so.
         const name = login?.trim() ? wanted : nameForLogin(wanted, known);
-        const same = known.find(credential => credential.name === name);
         const now = Date.now();
-        const ownLogin = resolveCredentialLogin(known, name, login) ?? (name === wanted ? undefined : wanted);
-        const record: CredentialRecord = {
-          id: same?.id ?? (await idEverywhere('cred', projectId, name)),
-          projectId,
-          name,
-          secret,
-          ...(ownLogin && { login: ownLogin }),
-          createdAt: same?.createdAt ?? now,
-          updatedAt: now,
+        const recordOf = async (name: string): Promise<CredentialRecord> => {
+          const same = known.find(credential => credential.name === name);
+          const id = same?.id ?? (await idEverywhere('cred', projectId, name));
+          return { id, projectId, name, secret: '', createdAt: same?.createdAt ?? now, updatedAt: now };
         };
-        await decide(record, async () => {
+        const ownLogin = resolveCredentialLogin(known, name, login) ?? (name === wanted ? undefined : wanted);
+        const record = { ...(await recordOf(name)), secret, ...(ownLogin && { login: ownLogin }) };
+        const host = getDesktopApi()?.secrets;
+        const held = replacedAs ? await host?.listProjectCredentials(projectId) : [];
+        const isKept = held?.some(each => each.name === name);
+        const records = isKept && replacedAs ? [record, await recordOf(replacedAs)] : [record];
+        await decide(records, async () => {
           // First the secret: an account in the list without one would fail in the middle of a test.
-          await getDesktopApi()?.secrets.upsertProjectCredential({ projectId, name, secret });
-          // Whichever the service has then, the next list brings it here.
-          handedOver.delete(keyOf(record));
-          await credentials.upsert(record);
+          await host?.upsertProjectCredential({ projectId, name, secret, replacedAs });
+          for (const each of records) {
+            // Whichever the service has then, the next list brings it here.
+            handedOver.delete(keyOf(each));
+            await credentials.upsert(each);
+          }
         });
-        const entry = withoutSecret(record);
-        set(credentialsAtom, lists => putInProject(lists, entry));
-        return entry;
+        for (const each of records) set(credentialsAtom, lists => putInProject(lists, withoutSecret(each)));
+        return withoutSecret(record);
       });
       const project = isFromChat ? null : await findProject(projectId).catch(() => null);
       if (project) await noteSite(project);
@@ -220,7 +224,7 @@ export const deleteCredentialAction = atom(
     await showingFailure(set, credentialsErrorAtom, 'Failed to delete credential', async () => {
       const { credentials } = getPlatform().data;
       const shown = get(credentialsAtom)[projectId]?.find(({ id }) => id === credentialId);
-      await decide({ projectId, name: shown?.name ?? '' }, async () => {
+      await decide([{ projectId, name: shown?.name ?? '' }], async () => {
         // Where the web service refuses that, the account comes back with its secret.
         await credentials.delete(credentialId);
         if (!shown) return;

@@ -1,3 +1,4 @@
+import { loginOf, otherPasswordsOf } from '@zorvanta/engine-core';
 import {
   appStore,
   type CredentialEntry,
@@ -6,6 +7,7 @@ import {
   getCredentialPool,
   loadCredentialsAction,
 } from '@zorvanta/platform';
+import { quoteNames } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -23,6 +25,8 @@ export function CredentialsSection({ projectId }: { projectId: string }) {
   const credentials = useAtomValue(credentialsAtom)[projectId] ?? [];
   const [pool, setPool] = useState<CredentialPool>({ items: [], canAdminister: false });
   const [toDelete, setToDelete] = useState<CredentialEntry>();
+  const login = toDelete && loginOf(toDelete);
+  const others = login ? otherPasswordsOf(toDelete.name, credentials) : [];
   const count = credentials.length + pool.items.length;
   const loadPool = async () => setPool(await getCredentialPool(projectId));
   const dropFromPool = (removed: string) =>
@@ -44,7 +48,9 @@ export function CredentialsSection({ projectId }: { projectId: string }) {
               <SettingRow
                 title={<span className={styles.name}>{credential.name}</span>}
                 description={
-                  (credential.login ? `Signs in as ${credential.login} · ` : '') +
+                  (['', credential.name].includes(loginOf(credential))
+                    ? ''
+                    : `Signs in as ${loginOf(credential)} · `) +
                   `Updated ${TIME.format(credential.updatedAt)}`
                 }
               >
@@ -76,6 +82,7 @@ export function CredentialsSection({ projectId }: { projectId: string }) {
           onClose={() => setToDelete(undefined)}
         >
           {`Delete credential "${toDelete.name}"?`}
+          {others.length > 0 && ` Agents can still sign in as ${login} with ${quoteNames(others)}.`}
         </DeletionDialog>
       )}
     </ListSection>

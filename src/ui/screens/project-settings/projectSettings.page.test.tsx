@@ -142,6 +142,23 @@ test('whoever has left the page hears that a new account was not saved', async (
   await expect.element(page.getByText(/was not saved: It could not be reached/)).toBeVisible();
 });
 
+test('whoever deletes an account hears of its other password, with which agents still get in', async () => {
+  for (const name of ['dana', 'dana (2)'])
+    await appStore.set(saveCredentialAction, { projectId, name, secret: `${name}!` });
+  await show();
+  await expect.element(main.getByText(/^Signs in as dana · /)).toBeVisible();
+  const dialog = page.getByRole('dialog');
+  for (const [name, told] of [
+    ['dana', /Agents can still sign in as dana with "dana \(2\)"\./],
+    ['dana (2)', /"dana \(2\)"\?$/],
+  ] as const) {
+    await main.getByRole('button', { name: `Delete ${name}`, exact: true }).click();
+    await expect.element(dialog.getByText(told)).toBeVisible();
+    await dialog.getByRole('button', { name: 'Delete' }).click();
+    await expect.element(dialog).not.toBeInTheDocument();
+  }
+});
+
 test('a list that cannot be read does not pass for an empty one', async () => {
   await appStore.set(createLabelAction, { projectId, name: 'Hidden' });
   appStore.set(labelsAtom, {});

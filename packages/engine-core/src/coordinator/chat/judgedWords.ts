@@ -4,6 +4,7 @@ import { judgedAccountsIn } from '../../accounts/judgedWords.ts';
 import { isDistinct, type JudgedAccount } from '../../accounts/typedAccounts.ts';
 import type { ChatState, JudgedMessage } from '../chatState.ts';
 import type { LeadAgent } from '../lead.ts';
+import { cardsOf } from './cards.ts';
 import { lastWordsIn } from './said.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
@@ -134,15 +135,16 @@ async function read(
   const { baseDeps, sessionId, model, turn } = runtime;
   const { projectId = '' } = (await baseDeps.chatRepo.getSession(sessionId).catch(() => null)) ?? {};
   const stored = (await baseDeps.secretsService?.listProjectCredentials?.(projectId).catch(() => [])) ?? [];
+  const last = lastWordsIn(before);
+  // Where a test was stopped by a login, only its card says so, and "dana maple" answers it.
+  const results = cardsOf(last, 'findings').map(({ data }) => data.verdict?.rationale);
   return judgedAccountsIn(
     { model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal },
     {
       text,
       before: {
         user: before.findLast(({ role }) => role === 'user')?.text,
-        agent: lastWordsIn(before)
-          .flatMap(({ text }) => text || [])
-          .join('\n'),
+        agent: [...last.map(({ text }) => text), ...results].filter(Boolean).join('\n'),
       },
       earlier: before.map(message => message.text ?? ''),
       stored,

@@ -4,6 +4,7 @@ import { newAttachment, storageOf } from '../../runtime/attachments.fixture.ts';
 import { tellWords, textOf } from '../../runtime/runtime.fixture.ts';
 import { ChatState } from '../chatState.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
+import { cardsOf } from './cards.ts';
 import { rememberTypedSecrets, withoutTypedSecrets } from './typedCredentials.ts';
 
 beforeEach(() => {
@@ -326,7 +327,7 @@ test('a corrected answer is known after a restart, and the wrong one never comes
   await chat.send('Check that kettle-7 is refused', 'refused');
   const accounts = [
     ['dana', 'kettle-8'],
-    ['password', 'kettle-7'],
+    ['dana (2)', 'kettle-7'],
   ];
   expect(chat.accounts()).toEqual(accounts);
   const later = chat.restart(options);
@@ -442,6 +443,29 @@ test('one login may have a password for each of several places', async () => {
   expect(read).toContain(String.raw`production: dana / [project credential \"dana (2)\"]`);
 });
 
+test('a password that another one replaces stays, since it may be right elsewhere', async () => {
+  const chat = openChat();
+  for (const [text, own, ...others] of [
+    ['On staging dana / Kettle-7 gets in', 'Kettle-7'],
+    ['On the live shop it is dana / Maple-8', 'Maple-8', 'Kettle-7'],
+    ['Back on staging, dana gets in by Kettle-7', 'Kettle-7', 'Maple-8'],
+    ['As I said, dana / Kettle-7', 'Kettle-7', 'Maple-8'],
+    ['On the test server dana has Tulip-9', 'Tulip-9', 'Maple-8', 'Kettle-7'],
+  ] as const) {
+    await chat.send(text, 'password dana');
+    const further = others.map((secret, index) => [`dana (${index + 2})`, secret]);
+    expect(chat.accounts(), text).toEqual([['dana', own], ...further]);
+  }
+  expect(JSON.stringify(chat.requests)).toContain(String.raw`Credential \"dana (2)\": sign in as \"dana\"`);
+});
+
+test('whoever has to find out whether the old password is refused can type it', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('dana', { secret: 'Kettle-7' });
+  await chat.send('dana has Maple-8 now. Is her old Kettle-7 refused?', 'password dana', 'refused');
+  expect(JSON.stringify(chat.requests)).toContain(String.raw`old [project credential \"dana (2)\"] refused`);
+});
+
 test.each([
   ['The report asks for a password, which is Tulip-5. Open it', 'password', 'password'],
   ['Sign in as dana, and confirm the order with her PIN Tulip-5', 'other dana', 'dana (2)'],
@@ -471,6 +495,19 @@ test('a password that a test is to set is one more of the same account', async (
     ['tom@shop.test (2)', 'Winter#20'],
   ]);
   expect(JSON.stringify(chat.requests)).not.toMatch(/(?:Sommer|Winter)#/);
+});
+
+test.each<[elsewhere: string, stored: string[][]]>([
+  ['that keeps the older one', [['tom (2)', 'Sommer#19']]],
+  ['in the settings', []],
+])('a test that sets a password back leaves what was told since: %s', async (_elsewhere, others) => {
+  const chat = openChat();
+  await chat.send('On staging tom gets in by Sommer#19', 'password tom');
+  chat.store.credentials.set('tom', { secret: 'Herbst#21' });
+  for (const [name, secret] of others as [string, string][]) chat.store.credentials.set(name, { secret });
+  await chat.send('Change it to Winter#20 and then back to Sommer#19', 'to_set tom', 'to_set tom');
+  expect(chat.accounts()[0]).toEqual(['tom', 'Herbst#21']);
+  expect(chat.accounts()).toHaveLength(3);
 });
 
 test('the password of an account with a name of its own stays while a test sets another one', async () => {
@@ -562,6 +599,7 @@ test.each<[text: string, senses: string[], accounts: string[][], read: string]>(
   chat.store.credentials.set('dana', { secret: 'kettle-1' });
   await chat.send(text, ...senses);
   const kept = [...new Map([['dana', 'kettle-1'], ...accounts] as [string, string][])];
+  if (kept[0]![1] !== 'kettle-1') kept.splice(1, 0, ['dana (2)', 'kettle-1']);
   expect(chat.accounts()).toEqual(kept);
   const later = chat.restart({ question: () => say('QA_TASK') });
   await later.runtime.sendMessage(chat.store.session, 'And now the search');
@@ -645,6 +683,16 @@ test('diagnostics hear of no message about an account, also where all of its wor
   expect(JSON.stringify(chat.sinkEvents)).not.toContain('summer');
 });
 
+test('whoever reads an answer for its secrets knows what has stopped the test', async () => {
+  const chat = openChat();
+  await chat.send('Check the account page');
+  const [card] = cardsOf(chat.store.messages, 'findings');
+  const { verdict } = card!.data;
+  verdict.rationale = 'Not finished: the page asks for a login, and I have none.';
+  await chat.send('dana maple', 'password dana = maple');
+  expect(JSON.stringify(chat.readings.at(-1))).toContain(verdict.rationale);
+});
+
 test('a refused password is corrected behind the result of its test', async () => {
   const chat = openChat();
   const spawn = { type: 'explorer', label: 'Cart', prompt: 'Test the cart on https://shop.test/cart' };
@@ -652,7 +700,7 @@ test('a refused password is corrected behind the result of its test', async () =
   await chat.runtime.sendMessage(chat.store.session, 'Log in as dana with password kettle, test the bread');
   expect(chat.store.messages.at(-1)).toMatchObject({ actionName: 'present_checkpoint' });
   await chat.send('Sorry, liquorice', 'password DANA = liquorice');
-  expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
+  expect(chat.accounts()[0]).toEqual(['dana', 'liquorice']);
   expect(JSON.stringify(chat.requests)).not.toContain('liquorice');
 });
 
@@ -673,7 +721,7 @@ test.each([
   const second = chat.send(text, 'password dana = liquorice');
   corrected.resolve();
   await Promise.all([first, second]);
-  expect(chat.accounts()).toEqual([['dana', 'liquorice']]);
+  expect(chat.accounts()[0]).toEqual(['dana', 'liquorice']);
   for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('liquorice');
 });
 

@@ -39,7 +39,7 @@ export async function rememberStoredSecrets(
   const { chat, secrets, baseDeps } = runtime;
   const text = texts.join('\n');
   for (const { name, secret } of await storedSecretsIn(baseDeps.secretsService, projectId, text)) {
-    if (chat.typedSecrets.has(secret)) continue;
+    if (chat.typedSecrets.get(secret)) continue;
     secrets.noteSecret(secret);
     noteSecret(runtime, { secret }, name);
   }
@@ -61,7 +61,11 @@ export async function captureChatProvidedCredentials(
   for (const account of ofServer) noteSecret(runtime, account, '');
   await keepServerSignIn(runtime, session, text, ofServer.at(-1));
   const typed = all.filter(account => !isOfServer(account));
-  if (projectId) await keepAccounts(runtime, projectId, text, typed);
+  if (projectId && typed.length > 0) {
+    await keepAccounts(runtime, projectId, text, typed);
+    // "It was Kettle-7 and is Maple-8 now": the old one is kept by another name.
+    await rememberStoredSecrets(runtime, projectId, [text]);
+  }
   await keepJudgement(runtime, text);
 }
 

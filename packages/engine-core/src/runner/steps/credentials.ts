@@ -1,5 +1,9 @@
 // Which account a step signs in with.
-import { resolveReferencedCredential, typedCredentialRole } from '@zorvanta/shared-types';
+import {
+  resolveCredentialRole,
+  resolveReferencedCredential,
+  typedCredentialRole,
+} from '@zorvanta/shared-types';
 import {
   authFailureNudgeInstruction,
   computeCredentialBindingOverride,
@@ -77,11 +81,12 @@ export function refuseUntriedAccount(run: PlanRun): ToolCallResult | undefined {
   const { runtime, currentStep, accounts } = run;
   const deflections = deflectionsIn(run);
   const names = accounts.map(({ name }) => name);
+  const { canonical } = resolveCredentialRole(roleOf(run), names);
   const tried = triedIn(run);
   const latest = tried.at(-1);
   const untried = shouldDeflectAuthFailureReport({
     evidenceActions: runtime.loopEvidence.recentActionsSnapshot(),
-    stepReferencedCredential: resolveReferencedCredential(currentStep?.step.text, names),
+    stepReferencedCredential: canonical ?? resolveReferencedCredential(currentStep?.step.text, names),
     lastFilledCredentialName: latest?.name,
     triedCredentialNames: tried.map(({ name }) => name),
     accounts,

@@ -1,5 +1,6 @@
 // What earlier work has left to this chat. The rules of the prompt name these lists by their headings.
 import type { AppMap, IssueRecord, JournalEntry, ProjectMemoryItem } from '@zorvanta/shared-types';
+import { loginOf } from '../../../accounts/projectCredentials.ts';
 import type { CredentialSummary } from '../../../contracts/services.ts';
 import { describeAppMap, isAppDiscovered } from '../../../memory/appMap.ts';
 import { renderJournalEntries } from '../../../memory/recallContext.ts';
@@ -69,8 +70,10 @@ function recordsIn({ memory, credentials, plans, ...known }: ProjectKnowledge): 
 const list = (title: string, lines: readonly string[]): string =>
   lines.length > 0 ? section(title, ...lines) : '';
 
-function describeAccount({ name, login = '' }: CredentialSummary): string {
-  return login.trim() ? `- ${name} — sign in as "${login.trim()}"` : `- ${name}`;
+function describeAccount(account: CredentialSummary): string {
+  const { name } = account;
+  const login = loginOf(account);
+  return login && login !== name ? `- ${name} — sign in as "${login}"` : `- ${name}`;
 }
 
 /** Pages of single tests would pass for the whole app. */

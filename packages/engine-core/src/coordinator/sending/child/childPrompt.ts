@@ -107,7 +107,7 @@ Hard rules that always apply here: never sign up, create an account or send a re
 Login (do this first):
 1. Go to the login screen, unless you are there.
 ${fillIn(email, credentialName, isPhone)}
-4. Submit, and give the redirect back from a hosted sign-in page a few seconds.${newer ? ` If the password is refused, try "${newer}" once, to which a test may have changed it, and say so in your report.` : ''}
+4. Submit, and give the redirect back from a hosted sign-in page a few seconds.${newer ? ` If the password is refused, try "${newer}" once, which is another one of this account, and say in your report which of them worked.` : ''}
 5. If the sign-in fails in any way (wrong password, account not found, "Invalid email or password", captcha, a second factor, a rate limit, an e-mail to be verified), call "assistant_v2_report" with a summary that begins with exactly "login_failed: " and the site's own message. Then stop: no sign-up, no endless retries.
 6. Once you really are signed in, as a dashboard or the account's name shows, do the whole task in the same session.
 7. At the end call "assistant_v2_report" with a draft test case of the whole flow: go to the login screen, enter ${email}, enter the password through the saved credential "${credentialName}", submit, verify the signed-in state, then the steps of the task. If the task was the sign-in alone, the summary is "login_ok: ${email}".`;
