@@ -30,6 +30,7 @@ export const JUDGES = {
     answer: conversation => callTool('return_answer', { secrets: readPlainly(lastUserText(conversation)) }),
   },
   workplaces: { when: asksFor('work'), answer: workEverywhere },
+  doorkeeper: { when: asksFor('begins'), answer: () => callTool('return_answer', { begins: 'either' }) },
   recogniser: { when: asksFor('same'), answer: () => callTool('return_answer', { difference: '', same: 0 }) },
   comparer: { when: asksFor('doubles'), answer: () => callTool('return_answer', { doubles: [] }) },
   weigher: {

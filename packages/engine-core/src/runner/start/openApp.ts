@@ -39,7 +39,7 @@ export async function openApp(opening: Opening): Promise<void> {
     const insidePage = check ? pageOfAuthCheck(check, initialUrl) : undefined;
     await look(opening, insidePage ? openingAt(session, insidePage) : session);
     if (!check) return;
-    run.beganSignedIn = !showsSignInForm(run) && (await isSignedIn(run, check));
+    run.beganSignedIn = await isSignedIn(run, check);
     if (!run.beganSignedIn && insidePage) await look(opening, session, initialUrl);
   } finally {
     computerUseService.setStartupNavigateReporter?.();
@@ -63,12 +63,6 @@ async function look(opening: Opening, session: ChatSession, address = ''): Promi
   );
   run.startPage = opening.firstScreen.page;
 }
-
-/** Many applications show it in place of any page, whose address then tells nothing. */
-const showsSignInForm = ({ startPage }: PlanRun): boolean =>
-  /^\s*- textbox "[^"]*(?:passw|kennwort|mot de passe|contraseñ|senha|парол)/im.test(
-    startPage?.pageSnapshot ?? '',
-  );
 
 async function isSignedIn({ runtime, session }: PlanRun, check: AuthCheck): Promise<boolean> {
   const { computerUseService } = runtime.baseDeps;

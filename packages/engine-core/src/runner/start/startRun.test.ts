@@ -3,8 +3,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestingEmailPolicy } from '../../accounts/testingEmailPolicy.ts';
 import type { IMobileMcpService } from '../../contracts/mobileService.ts';
 import type { StartRunOptions } from '../../contracts/runner.ts';
+import { textOf } from '../../runtime/runtime.fixture.ts';
 import type { PlanRun } from '../planRun.ts';
-import { callTool, HONEST_RUN, LAMP_STEPS, newPlan, newRunner, say } from '../runner.fixture.ts';
+import {
+  callTool,
+  HONEST_RUN,
+  LAMP_STEPS,
+  newPlan,
+  newRunner,
+  type RunnerOptions,
+  say,
+} from '../runner.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -79,22 +88,44 @@ test('the run opens its own address, and nothing of its configuration stays in t
   expect(runner.store.session.config).toEqual(config);
 });
 
-test.each<[what: string, steps: PlanStep[], begins: 'signed in' | 'signed out']>([
-  ['signs in by itself', [step('Log in as "Ada"'), ...LAMP_STEPS], 'signed out'],
-  ['signs up', [step('Create an account'), ...LAMP_STEPS], 'signed out'],
-  ['does not sign in', LAMP_STEPS, 'signed in'],
-  ['signs out', [step('Click "Log out" and make sure that the sign-in page appears')], 'signed in'],
-  ['signs in and out', [step('Log in as "Ada"'), step('Log out')], 'signed out'],
-  ['signs out if need be', [step('Log out if you are signed in'), step('Log in as "Ada"')], 'signed out'],
-  ['looks at who signed in', [step('Open the Login history'), step('Check the last login')], 'signed in'],
-])('a plan that %s begins %s', async (_what, steps, begins) => {
-  const runner = newRunner({ steps, config: { persistBrowserProfile: true } });
+test.each<[what: string, steps: PlanStep[], said: string | undefined, begins: 'signed in' | 'signed out']>([
+  ['signs in by itself, in whatever words', [step('Melde dich als "Ada" an')], 'visitor', 'signed out'],
+  ['needs somebody', [step('Wyloguj się')], 'user', 'signed in'],
+  ['signs out and in', [step('Log out'), step('Log in', { authRole: 'login' })], 'user', 'signed in'],
+  ['has nothing to do with accounts', LAMP_STEPS, 'either', 'signed in'],
+  ['nobody has read', [step('Log in as "Ada"')], undefined, 'signed in'],
+  [
+    'has its sign-in marked',
+    [step('Open the shop'), step('Log in', { authRole: 'login' })],
+    undefined,
+    'signed out',
+  ],
+  [
+    'only looks whether to sign in',
+    [step('Look', { authRole: 'probe' }), step('Log in', { authRole: 'login' })],
+    'user',
+    'signed out',
+  ],
+])('a plan that %s begins %s', async (_what, steps, said, begins) => {
+  const questions: string[] = [];
+  const question: RunnerOptions['question'] = ({ prompt }) => {
+    questions.push(textOf(prompt));
+    return said ? callTool('return_answer', { begins: said }) : undefined;
+  };
+  const runner = newRunner({ steps, config: { persistBrowserProfile: true }, question });
   const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
   runner.runtime.baseDeps.computerUseService.getProjectProfile = async () =>
     ({ cookies: [cookie], origins: [] }) as never;
   await runner.run();
   const { seedCookies } = runner.app.requests[0]!.config;
   expect(seedCookies).toEqual(begins === 'signed in' ? [cookie] : undefined);
+  expect(questions.map(text => text.includes(steps[0]!.text))).toEqual(steps[0]!.authRole ? [] : [true]);
+});
+
+test('nobody is asked who has to be signed in where the project has kept no sign-in', async () => {
+  const runner = newRunner({ steps: [step('Log in as "Ada"')], config: { persistBrowserProfile: true } });
+  await runner.run();
+  expect(JSON.stringify(runner.requests)).not.toContain('Who has to sit');
 });
 
 test("another account for one run neither begins with anybody's sign-in nor leaves its own behind", async () => {

@@ -53,6 +53,7 @@ const STAGES: readonly Stage[] = [
   { name: 'conversation reset', work: openConversation },
   { name: 'auth profile load', work: loadProfile, isOptional: true },
   { name: 'credential login-policy load', work: configureSession },
+  { name: 'signed-out start', work: forgetSignIn, only: 'web', limitMs: A_DAY_MS },
   { name: 'wait for the phone', work: waitForPhone, only: 'phone', limitMs: A_DAY_MS },
   { name: 'mobile session initialization', work: startPhone, only: 'phone', limitMs: PHONE_PATIENCE_MS },
   { name: 'initial browser state', work: openApp, only: 'web' },
@@ -204,7 +205,6 @@ async function configureSession(opening: Opening): Promise<void> {
     config: {
       ...session.config,
       ...sessionConfigPatch,
-      ...(opening.signIn.mode === 'run_all' && beginsSignedOut(plan) && SIGNED_OUT),
       initialUrl: startAddress(session, plan),
       isTestPlanReplay: true,
       spelledOutCredentials: spelledOut?.map(({ name }) => name),
@@ -214,7 +214,12 @@ async function configureSession(opening: Opening): Promise<void> {
   run.mayLearnSignIn = run.mayKeepProfile && !run.authoredPlan.authMode && testPlanV2Repo !== undefined;
 }
 
-const SIGNED_OUT = { seedCookies: undefined, seedLocalStorage: undefined };
+/** Where the browser would bring a sign-in along that the plan has no use for. */
+async function forgetSignIn({ run, signIn }: Opening): Promise<void> {
+  const { seedCookies = [], seedLocalStorage = [], ...config } = run.session.config;
+  if (signIn.mode !== 'run_all' || seedCookies.length + seedLocalStorage.length === 0) return;
+  if (await beginsSignedOut(run)) run.session = { ...run.session, config };
+}
 
 /** The plan's own address counts, whatever the chat was about before. */
 export const startAddress = ({ config }: ChatSession, plan: TestPlanRecord): string | undefined =>
