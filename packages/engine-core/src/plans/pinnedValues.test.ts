@@ -1,4 +1,4 @@
-import type { CriterionMatchType } from '@zorvanta/shared-types';
+import type { CriterionMatchType, PlanCriterion } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { groundingValueForCriterion } from './observedValues.ts';
 import { citesPin, crossStepPinSubstantiated, demandedPinOf, type GradeInReport } from './pinnedValues.ts';
@@ -27,13 +27,14 @@ test.each<[string, Said, boolean, CriterionMatchType?]>([
   expect(citesPin(criterion, { passed: true, ...grade }, 1, stepNote)).toBe(isNamed);
 });
 
-test.each([
+test.each<[check: string, isDemanded: boolean, factKind?: PlanCriterion['factKind']]>([
   ['The total is €5', true],
   ['"€5" is no longer shown', false],
   // Nobody can tell whether it has to be there.
   ['"€5" is not listed twice', false],
-])('%s: the page has to show the value: %s', (check, isDemanded) => {
-  expect(demandedPinOf({ check, expectedValue: '€5' }, 1)).toBe(isDemanded ? '€5' : undefined);
+  ['"€5" listede yok', false, 'absence'],
+])('%s: the page has to show the value: %s', (check, isDemanded, factKind) => {
+  expect(demandedPinOf({ check, expectedValue: '€5', factKind }, 1)).toBe(isDemanded ? '€5' : undefined);
 });
 
 test('a check that was graded under an earlier step counts, unless another step failed it', () => {

@@ -3,11 +3,10 @@ import type { CriterionResult, PlanCriterion } from '@zorvanta/shared-types';
 import { compareTyped } from '../grading/values/compareTyped.ts';
 import { killSwitchDisabled } from '../ground/featureFlags.ts';
 import { resolveTokens, type TokenValues } from '../ground/textTokens.ts';
-import { textCarriesNegationOrAbsenceMarker } from '../reading/absence.ts';
 import { citationSubstantiates } from '../reading/citations.ts';
 import { expectedEndsWithCountryName, foldCountryTokens } from '../reading/countryFold.ts';
 import { quotesIn, unifyQuotes } from '../reading/words.ts';
-import { type ReportedGrade, renderedCheckMatchesCriterion } from './planCriteria.ts';
+import { isOnlyAbout, type ReportedGrade, renderedCheckMatchesCriterion } from './planCriteria.ts';
 
 /** The pinned value with this run's tokens; none when the check pins nothing. */
 export const pinOf = (
@@ -21,7 +20,7 @@ export const pinOf = (
  */
 export function demandedPinOf(criterion: PlanCriterion | undefined, tokens: TokenValues): string | undefined {
   const value = pinOf(criterion, tokens);
-  return value && !textCarriesNegationOrAbsenceMarker(criterion!.check, value) ? value : undefined;
+  return value && !isOnlyAbout(criterion!, value) ? value : undefined;
 }
 
 type Grade = Pick<CriterionResult, 'passed' | 'note' | 'observed'>;

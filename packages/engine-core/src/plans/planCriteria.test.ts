@@ -58,6 +58,7 @@ test.each([
   ['Cliquez sur « Envoyer » et vérifiez que le message apparaît', 'le message apparaît'],
   ['Check "Gift wrap" and make sure to save', undefined],
   ['Click "Send"', undefined],
+  ['Enter the given message: “Please confirm that it has arrived”', undefined],
 ])('%s: expects %s', (text, expected) => {
   expect(expectationOf({ type: 'action', text })).toBe(expected);
 });

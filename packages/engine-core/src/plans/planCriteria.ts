@@ -3,7 +3,8 @@
 import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
 import { resolveTokens, type TokenValues } from '../ground/textTokens.ts';
 import { textCarriesNegationOrAbsenceMarker } from '../reading/absence.ts';
-import { textOf, wordsOnly } from '../reading/words.ts';
+import { textOf, unifyQuotes, wordsOnly } from '../reading/words.ts';
+import { maskQuotes } from './stepControls.ts';
 import { normalizeForProvenance } from './verbatimText.ts';
 
 /** A grade as the model wrote it: any field may be missing or of another type. */
@@ -34,7 +35,7 @@ const MAKES_SURE = new RegExp(
 
 /** What an action step wants to see when it is done: 'Click "Send" and make sure that "Message sent" appears' */
 export function expectationOf({ type, text }: Pick<PlanStep, 'type' | 'text'>): string | undefined {
-  const clause = MAKES_SURE.exec(text);
+  const clause = MAKES_SURE.exec(maskQuotes(unifyQuotes(text)));
   if (type === 'verify' || !clause) return undefined;
   return text.slice(clause.index + clause[0].length).trim() || undefined;
 }
@@ -52,17 +53,20 @@ export function renderVerifyCriteriaLines(criteria: readonly PlanCriterion[], to
       const line = `   ${position + 1}. ${mark} ${resolveTokens(criterion.check, tokens)}${suffix}`;
       const value = resolveTokens(criterion.expectedValue ?? '', tokens);
       if (!value.trim()) return [line];
-      return [
-        line,
-        textCarriesNegationOrAbsenceMarker(criterion.check, value)
-          ? subjectLine(value)
-          : expectedValueLine(value),
-      ];
+      return [line, isOnlyAbout(criterion, value) ? subjectLine(value) : expectedValueLine(value)];
     })
     .join('\n');
 }
 
-/** Of a check that denies anything, nobody but its reader knows whether the value has to be there. */
+/**
+ * Of a check that denies anything, nobody but its reader knows whether the value has to be there. Its author mostly says that
+ * it is such a one, and words tell it in a few languages only.
+ */
+export const isOnlyAbout = (
+  { check, factKind }: Pick<PlanCriterion, 'check' | 'factKind'>,
+  value: string,
+): boolean => factKind === 'absence' || textCarriesNegationOrAbsenceMarker(check, value);
+
 const subjectLine = (value: string): string =>
   `      This is about "${value}". Say in the note what the page shows of it.`;
 

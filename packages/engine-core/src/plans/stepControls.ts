@@ -51,13 +51,17 @@ interface Name {
   isConditional: boolean;
 }
 
-/** Sentences, with the contents of the quotation marks left out: those may say anything. */
-function namesIn(text: string): Name[] {
-  const quotes = quotesIn(text, 1);
-  const masked = quotes.reduce(
+/** As long as before, with the contents of the quotation marks left out: those may say anything. */
+export const maskQuotes = (text: string): string =>
+  quotesIn(text, 1).reduce(
     (rest, { start, end }) => rest.slice(0, start) + '"'.repeat(end - start) + rest.slice(end),
     text,
   );
+
+/** Sentence by sentence. */
+function namesIn(text: string): Name[] {
+  const quotes = quotesIn(text, 1);
+  const masked = maskQuotes(text);
   return [...masked.matchAll(/(?:[^.!?;\n]|[.!?;](?!\s|$))+/g)].flatMap(({ 0: sentence, index }) => {
     const names = quotes.filter(({ start }) => index <= start && start < index + sentence.length);
     const ends = [index, ...names.map(({ end }) => end)];

@@ -311,7 +311,7 @@ Answer every one of them, from 1 to ${checks.length}.
 A check "holds" only with the line that bears it out, from its pages or below an action. Where something is gone, that is a line from the place where it would stand, such as the heading of the list.${pictures.length > 0 ? ' Colours, whether an image has loaded and whether a text can be read, only a picture bears out: "picture 1".' : ''} It also holds, with the nearest line, when
 - the pages say more than it asks for, or the same in another format, language or wording, unless it checks the wording itself;
 - only something else than these pages could tell, such as a clock or another window, or the place may be among the lines left out;
-${isPhone ? '' : '- it was a message that may have gone before the page was recorded, and another sign speaks for it;\n'}- a matter of taste would decide, or a sum or count too long to be sure of.
+${isPhone ? '' : '- it was a message that may have gone with its page, because the browser went on to another one, and another sign speaks for it;\n'}- a matter of taste would decide, or a sum or count too long to be sure of.
 
 It is "contradicted" when its pages show
 - another value, state, number, order or owner than it says. Look at the very record, row or field that it speaks of, and do a short sum yourself;

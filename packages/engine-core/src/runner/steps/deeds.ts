@@ -9,6 +9,7 @@ import { findNamedControl, unusedControls } from '../../plans/controlNames.ts';
 import { quotedControlsForStep, type StepControls } from '../../plans/stepControls.ts';
 import { remembering } from '../../reading/remembering.ts';
 import { textOf, wordsOnly } from '../../reading/words.ts';
+import { isPassive } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import { type AnsweredDialog, answerWanted, dialogsIn, isAnsweredSo } from './dialogSteps.ts';
 
@@ -117,6 +118,10 @@ export function deedsNear(run: PlanRun, { index }: StepFacts): Deed[] {
   const near = steps.slice(Math.max(0, Math.min(before, begun)), end < 0 ? undefined : end + 1);
   return deedsOf(run).filter(({ step }) => !step || near.includes(step));
 }
+
+/** That may be all that a step wants, in whatever language. */
+export const hasLookedOrWaited = ({ looks }: PlanRun, { index }: StepFacts): boolean =>
+  looks.some(({ step, actionName }) => step === index && isPassive(actionName));
 
 /** An earlier action has opened the dialog that this step wants to be answered. */
 export function wasAnsweredBefore(run: PlanRun, step: StepFacts): boolean {

@@ -31,7 +31,7 @@ interface SignIn {
 
 const signInOf = ownNotes<SignIn>(() => ({ steps: new Set(), account: '', hasSignedOut: false }));
 
-export const SIGN_OUT = matcherOf(
+const SIGN_OUT = matcherOf(
   '(?:log|sign)(?:ging|ing)?[ _-]?(?:out|off)|abmelden|ausloggen|(?:se )?déconnecter|déconnexion|cerrar (?:la )?sesión|esci|disconnetti|sair|выйти|выход',
 );
 

@@ -177,21 +177,32 @@ test.each<[string, Partial<PlanStep>, string, object, object]>([
   expect(app.requests.at(-1)!.args).toMatchObject(typed);
 });
 
-test('a refused sign-in is no defect while the account of the step is untried', async () => {
-  const { run, runtime, call } = await begin({ type: 'action', text: 'Sign in as Staff Manager' });
-  run.accounts = ACCOUNTS;
-  await call('type_project_credential_at', { label: 'Password', credentialName: 'Guest' });
-  const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
-  runtime.loopEvidence.recentActionsForEvidence.push({
-    timestamp: 1,
-    toolName: 'type_project_credential_at',
-    events: { recentWrites: [refused] },
-  });
-  const block = { stepIndex: 1, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
-  expect(await call('exploration_blocked', block)).toMatchObject({ reason: 'step_credential_untried' });
-  expect(run.record.status).toBe('running');
-  expect(await call('exploration_blocked', block)).toEqual({ status: 'awaiting_user_guidance' });
-});
+test.each<[string, string, Partial<PlanStep>]>([
+  ['exploration_blocked', 'awaiting_user_guidance', { text: 'Sign in as Staff Manager' }],
+  ['run_complete', 'ok', { text: 'Sign in', authRole: 'login', credentialRole: 'staff manager' }],
+])(
+  'a refused sign-in is no defect while the account of the step is untried: %s',
+  async (end, status, step) => {
+    const { run, runtime, call } = await begin({ type: 'action', text: '', ...step });
+    run.accounts = [...ACCOUNTS, { name: 'boss@shop.test (2)' }];
+    await call('type_project_credential_at', { label: 'Password', credentialName: 'Guest' });
+    const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
+    runtime.loopEvidence.recentActionsForEvidence.push({
+      timestamp: 1,
+      toolName: 'type_project_credential_at',
+      events: { recentWrites: [refused] },
+    });
+    const block = { stepIndex: 1, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
+    const stepResults = [
+      { stepIndex: 1, status: 'failed', note: 'It says 401' },
+      { stepIndex: 2, status: 'skipped' },
+    ];
+    const report = { ...block, status: 'failed', stepResults, summary: 'Staff Manager cannot sign in' };
+    expect(await call(end, report)).toMatchObject({ reason: 'step_credential_untried' });
+    expect(run.record.status).toBe('running');
+    expect(await call(end, report)).toEqual({ status });
+  },
+);
 
 test.each([
   ['a password that another test has changed', 'Guest', 'Staff Manager', 'report_deflected'],

@@ -1,3 +1,4 @@
+import type { PlanCriterion } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
 import { grade, insist, row, verify } from './reports.fixture.ts';
@@ -7,8 +8,11 @@ const listOf = (...lessons: string[]) => ({
   '/': { outline: ['- heading "Lessons"', ...lessons.map(lesson => `- listitem: ${lesson}`)].join('\n') },
 });
 
-test('the run is told that such a value must not be there', () => {
-  const lines = renderVerifyCriteriaLines([GONE], 0);
+test.each<PlanCriterion>([
+  GONE,
+  { check: 'Listede yok', expectedValue: 'Flute lesson', factKind: 'absence' },
+])('the run is told that such a value must not be there: $check', criterion => {
+  const lines = renderVerifyCriteriaLines([criterion], 0);
   expect(lines).toContain('"Flute lesson"');
   expect(lines).not.toContain('Expected value');
 });

@@ -4,8 +4,7 @@ import { breathe } from '../../ground/breathe.ts';
 import { killSwitchDisabled } from '../../ground/featureFlags.ts';
 import { resolveTokens } from '../../ground/textTokens.ts';
 import { demandedPinOf, pinOf } from '../../plans/pinnedValues.ts';
-import { expectationOf } from '../../plans/planCriteria.ts';
-import { textCarriesNegationOrAbsenceMarker } from '../../reading/absence.ts';
+import { expectationOf, isOnlyAbout } from '../../plans/planCriteria.ts';
 import { denialsIn, matcherOf } from '../../reading/negation.ts';
 import { extractUrlLiterals } from '../../reading/urls.ts';
 import { quotesIn, unifyQuotes } from '../../reading/words.ts';
@@ -13,7 +12,7 @@ import { isPictureAlone } from '../evidence/outlines.ts';
 import { isOnPages, isPinOnPages } from '../evidence/shownTexts.ts';
 import { wasToldFor } from '../evidence/toldTexts.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
-import { deedsNear } from '../steps/deeds.ts';
+import { deedsNear, hasLookedOrWaited } from '../steps/deeds.ts';
 import { type Grade, isFailed, type Report, type StepReport } from './report.ts';
 import { statusOf } from './rulings.ts';
 import { isInFieldAlone, isTypedByAll, typedTextsIn } from './typedTexts.ts';
@@ -80,8 +79,13 @@ const wasLeftOut = ({ status }: Report, { facts, reported }: StepReport): boolea
   facts.step.type === 'action' && reported === 'skipped' && status === 'passed';
 const LEFT_OUT = 'the tester has left this step out and says that it was not needed';
 
-const doubtsAboutDeed = (run: PlanRun, step: StepFacts): string[] =>
-  step.step.type === 'action' && deedsNear(run, step).length === 0 ? ['nothing was done for it'] : [];
+function doubtsAboutDeed(run: PlanRun, step: StepFacts): string[] {
+  if (step.step.type !== 'action' || deedsNear(run, step).length > 0) return [];
+  // The judge is told no waits, and would take it that a step that wants one was left out.
+  return [
+    hasLookedOrWaited(run, step) ? 'for it, the tester has only looked or waited' : 'nothing was done for it',
+  ];
+}
 
 function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): string | undefined {
   if (isPictureAlone(facts)) return 'only a picture can show it';
@@ -89,7 +93,7 @@ function lackingIn(run: PlanRun, facts: StepFacts, { criterion }: Grade): string
   const isSearched = !killSwitchDisabled('PIN_SUBSTANTIATION') && !killSwitchDisabled('PIN_PAGE_GROUNDING');
   const pin = isSearched ? demandedPinOf(criterion, run.tokenValues) : undefined;
   const absent = textsIn(check).filter(
-    text => !textCarriesNegationOrAbsenceMarker(check, text) && !isOnPages(facts, text),
+    text => !isOnlyAbout({ ...criterion, check }, text) && !isOnPages(facts, text),
   );
   // A mail may show the value that a page should have.
   const lacking = [pin && !isPinOnPages(facts, pin, criterion!) ? pin : [], absent]
@@ -110,7 +114,7 @@ function doubtsAbout(run: PlanRun, facts: StepFacts, { criterion, said: { note }
 function doubtsAboutInput(run: PlanRun, facts: StepFacts, { criterion }: Grade): string[] {
   const check = resolveTokens(criterion!.check, run.tokenValues);
   const typed = typedTextsIn(run, `${check}\n${pinOf(criterion, run.tokenValues) ?? ''}`).filter(
-    ({ text }) => !textCarriesNegationOrAbsenceMarker(check, text),
+    ({ text }) => !isOnlyAbout({ ...criterion, check }, text),
   );
   const alone = typed.find(each => isInFieldAlone(facts, each));
   const old = run.hasRunBefore ? typed.find(each => isTypedByAll(run, each)) : undefined;

@@ -4,10 +4,9 @@ import { reportedIssueCapsPassedRun } from '../../grading/notes/reportedIssues.t
 import { killSwitchDisabled, killSwitchEnabled } from '../../ground/featureFlags.ts';
 import { TAKES_A_HAND } from '../../prompts/runner/run.ts';
 import { surfaceOf } from '../../runtime/startState.ts';
-import { isLooking } from '../evidence/observations.ts';
 import { hasWrittenDuring } from '../evidence/ownChanges.ts';
 import type { PlanRun, StepFacts } from '../planRun.ts';
-import { deedsIn, deedsNear, fileNameOf, textOfStep } from '../steps/deeds.ts';
+import { deedsIn, deedsNear, fileNameOf, hasLookedOrWaited, textOfStep } from '../steps/deeds.ts';
 import { needsNoDeed, onlyOpensApp } from '../steps/passiveSteps.ts';
 import { claimsToBeDone } from './claims.ts';
 import type { Report, SendBack, Stage, StepReport } from './report.ts';
@@ -65,9 +64,7 @@ function isUndone(run: PlanRun, step: StepFacts): boolean {
   const isMobile = run.session.config.platform === 'mobile';
   const files = isMobile ? [] : step.uploads.map(fileNameOf);
   if (files.length > 0 && !files.some(file => sent.includes(file))) return true;
-  // To look may be all that it wants.
-  const hasLooked = run.looks.some(look => look.step === step.index && isLooking(look.actionName));
-  return !hasLooked && deedsNear(run, step).length === 0;
+  return !hasLookedOrWaited(run, step) && deedsNear(run, step).length === 0;
 }
 
 function askToDo({ session }: PlanRun, steps: readonly StepReport[]): SendBack {

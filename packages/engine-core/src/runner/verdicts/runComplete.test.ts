@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { observed } from '../../actions/observed.fixture.ts';
 import type { ToolCall, ToolCallContext } from '../../contracts/loop.ts';
 import type { ISupervisorService } from '../../contracts/services.ts';
+import { textOf } from '../../runtime/runtime.fixture.ts';
 import { recordLook } from '../evidence/observations.ts';
 import type { PlanRun } from '../planRun.ts';
 import { callTool, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
@@ -312,6 +313,34 @@ test.each<[string, string, string | undefined, string[], string]>([
   const steps: PlanStep[] = [{ type: 'action', text }, verify(LAMP)];
   const { run, answers: told } = await insist({ steps }, [row(1), row(2, grade(1, 'Listed'))], { during });
   expect([run.status, ...told]).toEqual([expected, ...answers]);
+});
+
+test('who waits has done a step that wants it, in whatever language, and the judge hears of it', async () => {
+  const questions: string[] = [];
+  const question: RunnerOptions['question'] = ({ prompt }) => {
+    questions.push(textOf(prompt));
+    return answerReview(prompt);
+  };
+  const runner = newRunner({
+    steps: [{ type: 'action', text: '10 saniye bekle' }, verify(LAMP)],
+    pages: cart('€435.00'),
+    question,
+    deps: { supervisorService: {} as ISupervisorService },
+  });
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    callTool('wait', { seconds: 10, intent: 'Wait' }),
+    callTool('signal_step', { stepIndex: 2 }),
+    callTool('snapshot', { intent: 'Look' }),
+    callTool('run_complete', {
+      status: 'passed',
+      summary: '',
+      reflection: '',
+      stepResults: [row(1), row(2, grade(1, 'Listed'))],
+    }),
+  ]);
+  expect(await runner.run()).toMatchObject({ status: 'passed' });
+  expect(questions[0]).toContain('the tester has only looked or waited');
 });
 
 test('a list that still shows its old choice while the page loads was used all the same', async () => {

@@ -9,6 +9,7 @@ import { answer, endTurnWith } from '../../runtime/toolAnswer.ts';
 import { refuseEarlyPass } from '../evidence/gates.ts';
 import type { PlanRun } from '../planRun.ts';
 import { beginStep, book } from '../runRecord.ts';
+import { refuseUntriedAccount } from '../steps/credentials.ts';
 import { addPagesOfOwnDeeds, findForgottenLooks } from '../steps/forgottenMarkers.ts';
 import { bookBlock, noteFailures } from '../steps/reports.ts';
 import { unjudgedSteps, withUntoldSteps } from '../unjudgedSteps.ts';
@@ -25,7 +26,9 @@ export async function handleRunComplete(
   const call = { ...written, args: { ...written.args, status: readStatus(written.args.status) } };
   findForgottenLooks(run);
   addPagesOfOwnDeeds(run);
-  const refusal = run.isConcluding ? undefined : refuseEarlyPass(run, call, context);
+  const refuse = () =>
+    (call.args.status === 'failed' && refuseUntriedAccount(run)) || refuseEarlyPass(run, call, context);
+  const refusal = run.isConcluding ? undefined : refuse();
   if (refusal) return refusal;
   const report = readReport(run, call, context);
   await readPages(run);
