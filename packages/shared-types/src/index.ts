@@ -11,6 +11,7 @@ export * from './isRecord.ts';
 export * from './matchInOrder.ts';
 export * from './mergeLists.ts';
 export * from './models.ts';
+export * from './namedInput.ts';
 export * from './planGrades.ts';
 export * from './planLint.ts';
 export * from './projectRunLock.ts';

@@ -37,6 +37,7 @@ test('a plan keeps nothing that belongs to this run alone', () => {
     title: 'Sign-up',
     steps: [
       { type: 'action', text: 'Enter qa+k1@inbox.test', fileAssets: [{ storedPath: '/etc/passwd' }] },
+      { type: 'action', text: 'Enter the given address', verbatimInput: 'qa+k1@inbox.test' },
       {
         type: 'verify',
         text: 'The account is shown (status is Active)',
@@ -52,6 +53,7 @@ test('a plan keeps nothing that belongs to this run alone', () => {
     title: 'Sign-up',
     steps: [
       { type: 'action', text: 'Enter {{unique-email}}' },
+      { type: 'action', text: 'Enter the given address', verbatimInput: '{{unique-email}}' },
       {
         type: 'verify',
         text: 'The account is shown (status is Active)',

@@ -29,10 +29,12 @@ export function sanitizeDraftTestCase(written: unknown, config: SessionConfig): 
 
 function sanitizeStep(step: Record<string, unknown>, config: SessionConfig): PlanStep {
   // Files come from the system only: a path that a model made up could name any file of this machine.
-  const { text, criteria, fileAssets: _, ...fields } = step;
+  const { text, verbatimInput, criteria, fileAssets: _, ...fields } = step;
+  const forAnyRun = (written: string) => tokenizeCanonicalTestingEmail(withPlainFileNames(written), config);
   return {
     ...(fields as Pick<PlanStep, 'type'>),
-    text: tokenizeCanonicalTestingEmail(withPlainFileNames(textArgument(text)), config),
+    text: forAnyRun(textArgument(text)),
+    ...(typeof verbatimInput === 'string' && { verbatimInput: forAnyRun(verbatimInput) }),
     ...(Array.isArray(criteria) && {
       criteria: criteria
         .filter(isRecord)

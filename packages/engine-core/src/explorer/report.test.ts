@@ -87,7 +87,7 @@ test('a good report passes all gates, and its plan comes out ready to run', asyn
         type: 'action',
         text: 'Fill in the form: {{unique-email}} in the email field; the name {{unique}}.',
       },
-      steps[5],
+      { ...steps[5], text: `Enter the letter ("${letter.content}")` },
       { type: 'action', text: 'Upload the letter', fileAssets },
       { type: 'verify', text: check, criteria: [{ check, strict: true }] },
     ],

@@ -13,8 +13,12 @@ export function lostChecks(before: readonly PlanStep[], wanted: readonly PlanSte
   return checksOf(before).filter(check => !known.some(other => holdsAsMuch(other, check)));
 }
 
-export function keepChecks(before: readonly PlanStep[], wanted: readonly PlanStep[]): KeptChecks {
-  const lost = new Set(lostChecks(before, wanted));
+/** `lost` are those of the checks before that have to stay. */
+export function keepChecks(
+  before: readonly PlanStep[],
+  wanted: readonly PlanStep[],
+  lost: readonly PlanCriterion[],
+): KeptChecks {
   const kept: { step: PlanStep; newStep?: PlanStep }[] = wanted.map(step => ({ step, newStep: step }));
   const taken = new Set<number>();
   /** Behind the step that came before it, if that is still there. */
@@ -25,7 +29,7 @@ export function keepChecks(before: readonly PlanStep[], wanted: readonly PlanSte
     );
     if (counterpart >= 0) taken.add(counterpart);
     const found = counterpart < 0 ? -1 : kept.findIndex(({ newStep }) => newStep === wanted[counterpart]);
-    const criteria = old.criteria?.filter(check => lost.has(check)) ?? [];
+    const criteria = old.criteria?.filter(check => lost.includes(check)) ?? [];
     if (found >= 0) {
       place = found;
       if (criteria.length > 0) kept[found]!.step = withChecks(kept[found]!.step, criteria);

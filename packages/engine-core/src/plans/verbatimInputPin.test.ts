@@ -32,19 +32,27 @@ describe('without a record of writes', () => {
     expect(steps).toEqual([step(`Type '${span}'`, { verbatimInput: span })]);
   });
 
-  test.each<[string, Partial<PlanStep>]>([
+  test.each<[string, Partial<PlanStep>, string?]>([
     ['non_text_entry_step', { type: 'verify', verbatimInput: payload }],
-    ['corpus_miss', { verbatimInput: payload.toLowerCase() }],
-    ['corpus_miss', { verbatimInput: 'Hello {{unique}}' }],
+    ['corpus_miss', { verbatimInput: '15 Apples' }, 'Send it ("15 Apples")'],
+    ['corpus_miss', { verbatimInput: 'Hello {{unique}}' }, 'Send it ("Hello {{unique}}")'],
     ['secret_shaped', { verbatimInput: 'aB3dE5gH7jK9mN1pQ3sT5vW7' }],
     ['empty_pin', { verbatimInput: '' }],
-    ['invalid_source', { verbatimInput: payload, verbatimInputSource: {} as VerbatimInputSource }],
+    [
+      'invalid_source',
+      { verbatimInput: 'Hi', verbatimInputSource: {} as VerbatimInputSource },
+      'Send it ("Hi")',
+    ],
     ['role_not_pinnable', { verbatimInputSource: source('w1', 'generated_test_value') }],
-    ['unresolvable_source_trace', { verbatimInput: payload, verbatimInputSource: source('w1') }],
-  ])('%s takes the pin off', (reason, fields) => {
+    [
+      'unresolvable_source_trace',
+      { verbatimInput: 'Hi', verbatimInputSource: source('w1') },
+      'Send it ("Hi")',
+    ],
+  ])('%s takes the pin off, and no run lacks its words', (reason, fields, text = 'Send it') => {
     const { steps, reasons } = pin({ steps: [step('Send it', fields)] });
     expect(reasons).toEqual([reason]);
-    expect(steps).toEqual([step('Send it', { type: fields.type ?? 'action' })]);
+    expect(steps).toEqual([step(text, { type: fields.type ?? 'action' })]);
   });
 
   test('a step gets the typed text that it names, and never a part of another text', () => {
@@ -70,7 +78,7 @@ describe('without a record of writes', () => {
 
   test('a corpus that could not be read takes no pin off, and secrets stay out all the same', () => {
     const steps = [
-      step('Type it', { verbatimInput: 'from a lost file' }),
+      step('Type it ("from a lost file")', { verbatimInput: 'from a lost file' }),
       step('Type it', { verbatimInput: 'AKIAABCDEFGHIJKLMNOP' }),
     ];
     const result = pin({ steps, userCorpus: [], provenanceUncheckable: true });
@@ -98,14 +106,18 @@ describe('with a record of writes', () => {
     ]);
   });
 
-  test.each<[string, Partial<PlanStep>]>([
-    ['missing_source', { verbatimInput: 'Good day' }],
+  test.each<[string, Partial<PlanStep>, string?]>([
+    ['missing_source', { verbatimInput: 'Good day' }, 'Send ("Good day")'],
     ['no_matching_capture', { verbatimInputSource: source('w2') }],
     ['field_identity_mismatch', { verbatimInputSource: { ...source('w1'), fieldIdentity: 'Title' } }],
-    ['value_conflict', { verbatimInput: '15 apples', verbatimInputSource: source('w1') }],
-  ])('%s takes the pin off', (reason, fields) => {
+    [
+      'value_conflict',
+      { verbatimInput: '15 apples', verbatimInputSource: source('w1') },
+      'Send ("15 apples")',
+    ],
+  ])('%s takes the pin off', (reason, fields, text = 'Send') => {
     expect(pin({ steps: [step('Send', fields)], typedInputs })).toEqual({
-      steps: [step('Send')],
+      steps: [step(text)],
       reasons: [reason],
     });
   });
@@ -114,7 +126,7 @@ describe('with a record of writes', () => {
     const userCorpus = ['Choose the password budget-2026 for the new server'];
     const signIn = step('Sign in with the given password.', { verbatimInput: 'budget-2026' });
     expect(pin({ steps: [signIn], typedInputs, userCorpus }).steps).toEqual([
-      step('Sign in with the given password: "budget-2026"'),
+      step('Sign in with the given password ("budget-2026")'),
     ]);
   });
 

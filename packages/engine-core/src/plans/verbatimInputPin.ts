@@ -1,19 +1,20 @@
 // A pinned step types a text of the user's exactly as they wrote it, in every run of the plan. Agents draft the pins,
 // so each needs proof: the text has to be the user's own and, where the run recorded its writes, the text of exactly
-// one recorded write. A pin without proof is taken off; a plan is never refused for it.
+// one recorded write. Without proof it becomes a part of the step's text; a plan is never refused for it.
 import {
   isRecord,
+  namingInput,
   type PlanStep,
   VERBATIM_INPUT_ROLES,
   type VerbatimInputRole,
   type VerbatimInputSource,
+  withInputNamed,
 } from '@zorvanta/shared-types';
 import type { CapturedTypedInput } from '../contracts/loop.ts';
 import {
   type CorpusMatch,
   canonicalizeToUserSpan,
   deEscapeLiteralWhitespace,
-  isUserProvenanceMatch,
   looksLikeSecretValue,
   matchAgainstCorpus,
   normalizedEquals,
@@ -69,12 +70,12 @@ export function pinVerbatimInputStepsWithDiagnostics(given: PinArgs): {
   const steps = args.steps.map((step, stepIndex) => {
     if (typeof step !== 'object' || step === null) return step;
     const decision = decidePin(step, proof);
-    if (typeof decision !== 'string') return { ...withoutVerbatim(step), ...decision };
+    if (typeof decision !== 'string') return withInputNamed({ ...withoutVerbatim(step), ...decision });
     if (hasPinField(step)) {
       const sourceActionId = asVerbatimInputSource(step.verbatimInputSource)?.sourceActionId;
       strippedPins.push({ stepIndex, reason: decision, ...(sourceActionId && { sourceActionId }) });
     }
-    return decision === 'missing_source' ? namingUserText(step, proof) : withoutVerbatim(step);
+    return withoutPin(step);
   });
   const isComplete = proof.corpusUnreadable || proof.typedInputs !== undefined;
   return { steps: isComplete ? steps : placeLastValue(steps, proof), strippedPins };
@@ -212,12 +213,19 @@ function pinFromWrite(
   return isEscaped ? { ...proven, text: replaceIn(step, pin, verbatimInput) } : proven;
 }
 
-/** What goes into password fields is never pinned, but a password that the user gave has to reach the next run. */
-function namingUserText(step: PlanStep, { userCorpus }: Proof): PlanStep {
-  const { verbatimInput: given = '', text } = step;
-  const isLost = isUserProvenanceMatch(given, userCorpus) && !proseContainsCandidate(text, given);
-  const named = isLost ? `${text.replace(/[.:]$/, '')}: "${given}"` : text;
-  return { ...withoutVerbatim(step), text: named };
+/**
+ * Typed letter by letter or not, the next run has to know what to enter: a code that the user wrote in small letters, a text
+ * that the agent made up, or what went into a password field, which is never pinned.
+ */
+function withoutPin(step: PlanStep): PlanStep {
+  const { verbatimInput: given, text } = step;
+  const isLost =
+    isTextEntryStep(step) &&
+    typeof given === 'string' &&
+    given.trim() !== '' &&
+    !looksLikeSecretValue(given) &&
+    !proseContainsCandidate(text, given);
+  return { ...withoutVerbatim(step), text: isLost ? namingInput(text, given) : text };
 }
 
 function asTyped(pin: string, { typedLiterals }: Proof): string {
@@ -260,7 +268,7 @@ function placeLastValue(steps: PlanStep[], { typedValues, userCorpus }: Proof): 
   );
   if (unplaced.length !== 1 || open.length !== 1) return steps;
   const verbatimInput = resolveConfirmedValue(unplaced[0], userCorpus);
-  return steps.map(step => (step === open[0] ? { ...step, verbatimInput } : step));
+  return steps.map(step => (step === open[0] ? withInputNamed({ ...step, verbatimInput }) : step));
 }
 
 // ---- Steps, sources and fields ----

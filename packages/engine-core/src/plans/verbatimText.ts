@@ -1,6 +1,7 @@
 // Whether a text is the user's own, and how exactly they wrote it. White space and the look of quotation marks do not
 // count, because models change both when they copy; letter case does.
 
+import { containsWhole } from '@zorvanta/shared-types';
 import { remembering } from '../reading/remembering.ts';
 import { unifyQuotes } from '../reading/words.ts';
 
@@ -85,19 +86,6 @@ export function proseContainsCandidate(text: string, candidate: string): boolean
   return [text, deEscapeLiteralWhitespace(text)].some(form =>
     containsWhole(normalizeForProvenance(form), normalized),
   );
-}
-
-function containsWhole(text: string, part: string): boolean {
-  for (let start = text.indexOf(part); start >= 0; start = text.indexOf(part, start + 1)) {
-    const end = start + part.length;
-    if (!cutsWord(text, start) && !cutsWord(text, end)) return true;
-  }
-  return false;
-}
-
-/** Only for letters that words are made of with blanks between them; Chinese has none. */
-function cutsWord(text: string, position: number): boolean {
-  return /^[a-z0-9]{2}$/i.test(text.slice(Math.max(0, position - 1), position + 1));
 }
 
 // ---- Secrets ----

@@ -45,6 +45,22 @@ test.each([
     },
   },
   {
+    what: 'a value that each run types, and that nobody could read in the plan',
+    store: 'testPlansV2',
+    damaged: {
+      steps: [
+        { type: 'action', text: 'Enter the given code.', verbatimInput: 'SAVE10' },
+        { type: 'action', text: 'Enter it under Latest news', verbatimInput: 'test' },
+      ],
+    },
+    whole: {
+      steps: [
+        { type: 'action', text: 'Enter the given code ("SAVE10")', verbatimInput: 'SAVE10' },
+        { type: 'action', text: 'Enter it under Latest news ("test")', verbatimInput: 'test' },
+      ],
+    },
+  },
+  {
     what: 'a run of an unknown status, which never counts as passed',
     store: 'testPlanV2Runs',
     damaged: { status: 'fine', stepResults: [null, { stepIndex: 1, criteriaResults: [{ passed: 'yes' }] }] },

@@ -41,6 +41,7 @@ import {
   type TestPlanRecord,
   type TestPlanV2Run,
   type TestPlanV2StepResult,
+  withInputNamed,
 } from '@zorvanta/shared-types';
 import type { AppMapRecord } from './entityRepositories.ts';
 
@@ -145,7 +146,7 @@ const withItsValue: Mend = value => {
     : criterion;
 };
 
-const step = fields<PlanStep>({
+const stepFields = fields<PlanStep>({
   ...maybeTexts('authRole', 'credentialRole'),
   verbatimInputSource: maybeRecord,
   authCheck: maybe(fields(maybeTexts('kind', 'pattern', 'text'))),
@@ -157,6 +158,8 @@ const step = fields<PlanStep>({
   criteria: maybe(listOf(withItsValue)),
   fileAssets: maybe(recordsOf<FileAsset>({ r2Url: maybeText, storedPath: text(), originalName: text() })),
 });
+
+const step: Mend = value => withInputNamed(stepFields(value) as PlanStep);
 
 const message: Mends<ChatMessage> = {
   ...asIs('hasScreenshot', 'childAgent', 'passwords'),

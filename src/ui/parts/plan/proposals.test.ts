@@ -52,6 +52,7 @@ test('what the agent does not know of a step stays, and typed words go with the 
   const updates = [
     { ...update(1, 'Type "Bob"') },
     { stepIndex: 2, action: 'update' as const, newStep: { type: 'verify' as const, text: 'Look', criteria } },
+    { ...add(3), newSteps: [{ ...step('Type it'), verbatimInput: 'Cy' }] },
   ];
   const proposal: StepChangeProposal = { updates, originalSteps: stored };
   const changed = applyStepProposals(stored, proposal)!;
@@ -62,6 +63,7 @@ test('what the agent does not know of a step stays, and typed words go with the 
       text: 'Look',
       criteria: [{ check: 'It is there', basis: 'requirement' }, { check: 'It is green' }],
     },
+    { type: 'action', text: 'Type it ("Cy")', verbatimInput: 'Cy' },
   ]);
   expect(hasChangedSince(changed, proposal)).toBe(false);
   expect(hasChangedSince(changed.slice(1), proposal)).toBe(true);

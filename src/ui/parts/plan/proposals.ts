@@ -1,5 +1,5 @@
 // Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
-import { isRecord, type PlanStep } from '@zorvanta/shared-types';
+import { isRecord, type PlanStep, withInputNamed } from '@zorvanta/shared-types';
 import { isStillMeant } from './editedSteps.ts';
 
 interface StepChange {
@@ -32,8 +32,9 @@ export function proposalUpdates({ updates = [], ...single }: StepChangeProposal)
   );
 }
 
+/** As they will stand in the plan. */
 export const newStepsOf = ({ newSteps = [], newStep }: StepChange): PlanStep[] =>
-  newSteps.length > 0 ? newSteps : newStep ? [newStep] : [];
+  (newSteps.length > 0 ? newSteps : newStep ? [newStep] : []).map(withInputNamed);
 
 /** Nothing when a step that the proposal names is no longer there, or no longer the only one like it. */
 export function applyStepProposals(

@@ -19,7 +19,7 @@ import { button, openPlan, savePlan, startPlansStage } from './plansStage.fixtur
 beforeAll(startPlansStage);
 
 test('a plan is rewritten as text, and neither leaving the page nor a full disk takes what was written', async () => {
-  const typed: PlanStep = { text: 'Type the name', type: 'action', verbatimInput: 'Ann' };
+  const typed: PlanStep = { text: 'Type the name Ann', type: 'action', verbatimInput: 'Ann' };
   const { router, path, stored } = await openPlan('Guest checkout', [
     { text: '[Save] is enabled', type: 'action' },
     typed,
@@ -35,7 +35,7 @@ test('a plan is rewritten as text, and neither leaving the page nor a full disk 
   await router.navigate(path);
   await expect
     .element(text)
-    .toHaveValue('1. [Save] is enabled\n2. Type the name\n3. Verify it\n- It is saved');
+    .toHaveValue('1. [Save] is enabled\n2. Type the name Ann\n3. Verify it\n- It is saved');
 
   vi.spyOn(getPlatform().data.testPlans, 'change').mockRejectedValueOnce(new Error('The disk is full'));
   await userEvent.click(button('Save'));

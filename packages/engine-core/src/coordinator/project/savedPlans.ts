@@ -1,5 +1,10 @@
 // The project's saved plans, as the model reads and changes them.
-import type { ChatSession, PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
+import {
+  type ChatSession,
+  type PlanStep,
+  type TestPlanRecord,
+  withInputToldOnce,
+} from '@zorvanta/shared-types';
 import type { z } from 'zod';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import type { saved_step_schema } from '../../tools/planStepSchemas.ts';
@@ -31,7 +36,7 @@ export interface LabelledPlan {
 export function showPlan({ chat }: LeadAgent, plan: TestPlanRecord) {
   const { id, title, authMode, steps } = plan;
   chat.readPlans.set(id, wordsOfPlan(plan));
-  return { id, title, authMode, steps };
+  return { id, title, authMode, steps: steps.map(withInputToldOnce) };
 }
 
 /** What people write of a plan. Runs add to the rest. */

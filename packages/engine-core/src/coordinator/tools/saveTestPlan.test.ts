@@ -21,7 +21,7 @@ const total = {
 } as const;
 const steps: PlanStep[] = [
   { text: 'Upload the invoice', type: 'action', fileAssets: [invoice] },
-  { text: 'Enter the given note', type: 'action', verbatimInput: 'Please ring twice' },
+  { text: 'Enter the note "Please ring twice"', type: 'action', verbatimInput: 'Please ring twice' },
   { text: 'Look at the total', type: 'verify', criteria: [total] },
 ];
 const saved: TestPlanRecord = {
@@ -73,7 +73,7 @@ test('a changed plan keeps whatever the model did not mean to change', async () 
     title: 'Paid invoice',
     steps: [
       { text: 'Upload the invoice of May', type: 'action' },
-      { text: 'Enter the given note', type: 'action', verbatimInput: 'Please ring twice' },
+      { text: 'Enter the note "Please ring twice"', type: 'action', verbatimInput: 'Please ring twice' },
       { text: 'Pay', type: 'action' },
       { text: 'Look at the total', type: 'verify', criteria: [{ check: 'The total is 45' }] },
     ],
@@ -90,6 +90,18 @@ test('a changed plan keeps whatever the model did not mean to change', async () 
     ],
     updatedAt: expect.any(Number),
   });
+});
+
+test('a model that changes what a step enters does so in one place', async () => {
+  const { store, answerTo } = await begun();
+  const read = await answerTo('load_test_plan', { id: 'tp_1' });
+  const wanted = JSON.parse(JSON.stringify(read.steps).replace('ring twice', 'knock'));
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  expect(store.plans.get('tp_1')?.steps).toEqual([
+    steps[0],
+    { text: 'Enter the note "Please knock"', type: 'action' },
+    steps[2],
+  ]);
 });
 
 test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status: string]>([
@@ -170,7 +182,7 @@ test('a new plan has the texts and checks of the user, and no password', async (
     steps: [
       { text: 'Sign in with [project credential "Admin"]', type: 'action' },
       { verbatimInput: 'Leave it at the door' },
-      { text: 'Enter a name' },
+      { text: 'Enter a name ("Made up by the model")' },
       { type: 'verify', criteria: [{ check: 'The courier sees "Leave it at the door"', strict: true }] },
     ],
   });
@@ -215,6 +227,39 @@ test.each<[string, object[], string?]>([
       ? undefined
       : [expect.objectContaining({ stepIndex: 2, action: wanted.length > 1 ? 'update' : 'remove' })],
   );
+});
+
+test('a check that the user has replaced is gone, whatever else the model rewords', async () => {
+  const text = 'Take 5 lamps';
+  const { store, answerTo } = await begun((prompt, tool) => {
+    const [, number] = /^(\d+)\. The total is 45/m.exec(prompt) ?? [];
+    return tool && number ? callTool(tool, { meant: [{ number: Number(number), words: text }] }) : undefined;
+  });
+  const verify = (...checks: string[]) => ({
+    ...{ text: 'Look at the cart', type: 'verify' as const },
+    criteria: checks.map(check => ({ check, strict: true })),
+  });
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  store.plans.set('tp_1', { ...saved, steps: [verify('A lamp is in it', 'The total is 45')] });
+  const wanted = [verify('Lamps are in it', 'The total is 75')];
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Lamps', steps: wanted });
+  const checks = store.plans.get('tp_1')?.steps.flatMap(({ criteria = [] }) => criteria);
+  expect(checks?.map(({ check }) => check)).toEqual([
+    'Lamps are in it',
+    'The total is 75',
+    'A lamp is in it',
+  ]);
+});
+
+test('whoever reads "without the last step" knows which check that is', async () => {
+  const text = 'Save it without the last step';
+  const { store, answerTo } = await begun((prompt, tool) => {
+    const [, number] = /^(\d+)\. The total is 45 \(step 3 of 3\)$/m.exec(prompt) ?? [];
+    return tool && number ? callTool(tool, { meant: [{ number: Number(number), words: text }] }) : undefined;
+  });
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: steps.slice(0, 2) });
+  expect(store.plans.get('tp_1')?.steps).toEqual(steps.slice(0, 2));
 });
 
 test.each([

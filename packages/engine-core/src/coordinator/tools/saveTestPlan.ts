@@ -43,7 +43,7 @@ import {
 import type { CoordinatorTurn } from '../turn.ts';
 import { refuseForeignPlaces } from './foreignPlaces.ts';
 import { refuseDroppedSteps } from './tornPlans.ts';
-import { hasAskedToChange } from './userDecisions.ts';
+import { unaskedChecks } from './userDecisions.ts';
 
 export async function handleSaveTestPlan(
   runtime: LeadAgent,
@@ -123,13 +123,13 @@ export async function savePlan(
     });
   }
   runtime.emit('test_plan:saved', { sessionId: session.id, projectId: plan.projectId, plan });
-  const { id: planId, title } = showPlan(runtime, plan);
+  const { id: planId, title, steps: shown } = showPlan(runtime, plan);
   const keepsSignIn = !stored && plan.authMode === 'precondition' && session.config.persistBrowserProfile;
   if (edits.length > 0) await proposeEdits(runtime, plan, edits);
   return answer({
     status: 'saved',
     planId,
-    plan: { title, steps: plan.steps },
+    plan: { title, steps: shown },
     ...(edits.length > 0 && { proposed: CHECKS_KEPT }),
     ...(keepsSignIn && { tellUser: SIGN_IN_KEPT }),
   });
@@ -149,9 +149,9 @@ async function keepUnaskedChecks(
   wanted: PlanStep[],
   stored: TestPlanRecord | undefined,
 ): Promise<KeptChecks> {
-  const lost = stored ? lostChecks(stored.steps, wanted) : [];
-  const isWanted = lost.length === 0 || (await hasAskedToChange(runtime, lost));
-  return isWanted ? { steps: wanted, edits: [] } : keepChecks(stored!.steps, wanted);
+  if (!stored) return { steps: wanted, edits: [] };
+  const lost = lostChecks(stored.steps, wanted);
+  return keepChecks(stored.steps, wanted, await unaskedChecks(runtime, stored.steps, lost));
 }
 
 /** On a card in this chat. The user applies it, or not. */

@@ -8,7 +8,7 @@ import type { FindingsClaims } from '../findings/claims.ts';
 import { childDraftTestCases, holdsDraft } from '../findings/drafts.ts';
 import type { LeadAgent } from '../lead.ts';
 import { matchesOfArea } from '../project/areaNames.ts';
-import { hasAskedToChange, hasAskedToDrop } from './userDecisions.ts';
+import { hasAskedToDrop, unaskedChecks } from './userDecisions.ts';
 
 /** Why the plan may not read so. */
 export async function refuseDroppedSteps(
@@ -41,8 +41,8 @@ export async function refuseTornDrafts(
     const refusal = await refuseDroppedSteps(runtime, draft_steps, before);
     if (refusal) return refusal;
     const lost = lostChecks(before, keepStoredFields(draft_steps, before));
-    if (lost.length > 0 && !(await hasAskedToChange(runtime, lost)))
-      return tellLost(lost.map(({ check }) => check));
+    const unasked = await unaskedChecks(runtime, before, lost);
+    if (unasked.length > 0) return tellLost(unasked.map(({ check }) => check));
   }
   return undefined;
 }

@@ -35,14 +35,23 @@ interface Matter {
   names?: readonly string[];
 }
 
-export const hasAskedToChange = (runtime: LeadAgent, checks: readonly PlanCriterion[]): Promise<boolean> =>
-  hasDecided(runtime, {
+/** Those of the checks that a plan has to keep, because the user has not asked to change them. */
+export async function unaskedChecks(
+  runtime: LeadAgent,
+  steps: readonly PlanStep[],
+  checks: readonly PlanCriterion[],
+): Promise<PlanCriterion[]> {
+  if (checks.length === 0) return [];
+  const undecided = await findUndecided(runtime, {
     heading: 'A saved test plan has these checks:',
-    things: checks.map(({ check }) => check),
+    // "Without the last step"
+    things: checks.map(check => placed(check.check, steps, step => step.criteria?.includes(check))),
     names: checks.map(({ check }) => check),
     question:
       'Which of the checks does the user ask to remove, to replace or to loosen? Who wants the plan to work with something else, such as the chair in place of the lamp, also replaces the checks of the lamp. To test, run or save the plan asks for none of that.',
   });
+  return checks.filter((_, place) => undecided.includes(place));
+}
 
 export const hasAskedToDrop = (
   runtime: LeadAgent,
@@ -51,11 +60,17 @@ export const hasAskedToDrop = (
 ): Promise<boolean> =>
   hasDecided(runtime, {
     heading: 'A test plan has these steps, among others:',
-    things: dropped.map(step => `${step.text} (step ${steps.indexOf(step) + 1} of the plan)`),
+    things: dropped.map(step => placed(step.text, steps, other => other === step)),
     names: dropped.map(({ text }) => text),
     question:
       'Which of the steps does the user ask to remove, to replace or to merge with others? Whose latest message wants the plan shorter or simpler, and does not say how, means all of them. To change something else in the plan asks for none of that.',
   });
+
+const placed = (
+  text: string,
+  steps: readonly PlanStep[],
+  isIts: (step: PlanStep) => boolean | undefined,
+): string => `${text} (step ${steps.findIndex(isIts) + 1} of ${steps.length})`;
 
 /** "That is no bug" and "the second one" may be said of any of `shown`, in whose order the user reads them. */
 export const hasCalledNoDefect = (
@@ -76,14 +91,18 @@ export const hasCalledNoDefect = (
   });
 };
 
-/** Only when the user's own words say so of each thing. Never fails. */
-async function hasDecided(
+const hasDecided = async (runtime: LeadAgent, matter: Matter): Promise<boolean> =>
+  (await findUndecided(runtime, matter)).length === 0;
+
+/** The places of those things of which the user's own words do not say so. Never fails. */
+async function findUndecided(
   runtime: LeadAgent,
   { heading, things, decided, question, names = [] }: Matter,
-): Promise<boolean> {
+): Promise<number[]> {
+  const all = [...things.keys()];
   try {
     const replies = await readReplies(runtime, names);
-    if (replies.length === 0) return false;
+    if (replies.length === 0) return all;
     const answer = await askForAnswer({
       model: runtime.model,
       abortSignal: runtime.turn.signal,
@@ -108,13 +127,13 @@ async function hasDecided(
       (spoken.includes(words) || (words.length >= SHORTEST_PROOF && spoken.join(' ').includes(words)));
     const isProven = (index: number) =>
       data?.meant.some(({ number, words }) => number === index + 1 && isSpoken(plainWords(words)));
-    return things.every((thing, index) => isProven(index) || (decided !== undefined && thing !== decided));
+    return all.filter(index => !isProven(index) && (decided === undefined || things[index] === decided));
   } catch (error) {
     runtime.turn.signal.throwIfAborted();
     runtime.log('warn', 'CoordinatorRuntime', "the user's decision: nobody could tell", {
       error: messageOf(error),
     });
-    return false;
+    return all;
   }
 }
 

@@ -1,5 +1,11 @@
 // The plan of a Runner and what goes with it, for runs and for the talk between them.
-import { isUploadStep, type PlanCriterion, type PlanStep, typedCredentialRole } from '@zorvanta/shared-types';
+import {
+  isUploadStep,
+  type PlanCriterion,
+  type PlanStep,
+  typedCredentialRole,
+  withInputToldOnce,
+} from '@zorvanta/shared-types';
 import { resolveTokens, type TokenValues } from '../../ground/textTokens.ts';
 import { criteriaOf, renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
 import { section } from '../section.ts';
@@ -37,14 +43,16 @@ export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFac
   });
 
 /** As it is saved, with its tokens: whoever changes a step writes it anew from this. */
-export const buildSavedPlanSection = (plan: PlanFacts): string =>
-  printPlan(plan, ({ step }) => ({
+export function buildSavedPlanSection({ title, steps }: PlanFacts): string {
+  const told = steps.map(printed => ({ ...printed, step: withInputToldOnce(printed.step) }));
+  return printPlan({ title, steps: told }, ({ step }) => ({
     text: step.text + propertiesOf(step, ['authRole', 'credentialRole']),
     checks: criteriaOf(step).map(
       (criterion, position) =>
         `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
     ),
   }));
+}
 
 type Property = keyof PlanStep | keyof PlanCriterion;
 

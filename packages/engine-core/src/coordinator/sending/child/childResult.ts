@@ -1,4 +1,5 @@
 // What the model reads of a child's end.
+import { withInputToldOnce } from '@zorvanta/shared-types';
 import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
 import type {
   ChildFailurePayload,
@@ -75,7 +76,10 @@ export function reportPayload(result: ExplorerResult, durationMs: number): Child
     status,
     summary,
     discoveredAreas,
-    draftTestCase,
+    draftTestCase: draftTestCase && {
+      ...draftTestCase,
+      steps: draftTestCase.steps.map(withInputToldOnce),
+    },
     issues: issues.map(withoutEvidence),
     ...(notTested.length > 0 && { not_tested: notTested }),
     duration_ms: durationMs,
