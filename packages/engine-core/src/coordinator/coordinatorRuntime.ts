@@ -220,7 +220,7 @@ export class CoordinatorRuntime extends BaseRuntime<AgentDependencies> implement
   }
   override async onIterationStart(trace: TraceEntry[]): Promise<void> {
     await takeInChildResults(this, trace);
-    takeInRunCounts(this, trace);
+    await takeInRunCounts(this, trace);
   }
   override hasBackgroundWork(): boolean {
     return countRunningBackground(this.turn) > 0;

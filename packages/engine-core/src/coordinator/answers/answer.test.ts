@@ -331,6 +331,7 @@ test('whoever releases production reads that a saved plan has failed on staging 
     return { ...ended, run: { ...run, startUrl: `https://${host}/` } };
   });
   chat.store.session.unfinishedWork = { children };
+  chat.store.plans.set('p', { id: 'p', title: 'Search', steps: [] } as unknown as TestPlanRecord);
   chat.script(say('No.'));
   expect(await chat.ask('Can production go out?')).toContain(
     'Saved plans at staging.shop.test: 1 failed (Search). Saved plans at shop.test: 1 passed.',

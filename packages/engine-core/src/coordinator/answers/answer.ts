@@ -213,7 +213,9 @@ const NONE_OPEN = 'None. The issues that earlier runs list were dismissed or are
 
 async function readRecords(runtime: LeadAgent, session: ChatSession): Promise<Records> {
   const { stored, isUnread } = await readIssues(runtime, session.projectId);
-  const runs = await latestRuns(runtime, session);
+  // While others go on, some plans of this turn may have failed already.
+  const ended = runtime.chat.unfinished?.children.filter(({ type }) => type === 'runner');
+  const runs = await latestRuns(runtime, session, ended);
   const issues = isUnread ? [UNREAD_ISSUES] : describeOpen(stored);
   return { result: await currentResult(runtime, stored, runs), issues, runs };
 }

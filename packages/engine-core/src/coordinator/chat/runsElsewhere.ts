@@ -1,6 +1,7 @@
 // Saved plans also run from their own pages and in other chats, and how they fare there counts in this one.
 import {
   type ChatSession,
+  hasPassed,
   type IssueRecord,
   isDecisive,
   runVerdict,
@@ -11,8 +12,8 @@ import type { ChildState, EndedRun } from '../../contracts/coordinator.ts';
 import { findDismissedCauses } from '../../issues/dismissedCauses.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
-import { areInOnePlace, labelOfRun, verdictOf } from './runsInWords.ts';
-import { areInOneSize } from './settledFailures.ts';
+import { areInOnePlace, isDecided, labelOfRun, tellSize, verdictOf } from './runsInWords.ts';
+import { areInOneSize, canSettle } from './settledFailures.ts';
 
 /** Of one plan. A project may have hundreds of them, each with years of runs. */
 const MOST_RUNS = 50;
@@ -39,43 +40,87 @@ export async function lastRunElsewhere(
 export const layoutOfRun = async ({ baseDeps }: LeadAgent, runId: string): Promise<string | undefined> =>
   (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined))?.layout;
 
+export interface PlacedRun extends ChildState {
+  place?: string;
+  layout?: string;
+}
+
+/** What passes in one place, or in one size, may fail in another. */
+export const withPlace = async (runtime: LeadAgent, child: ChildState): Promise<PlacedRun> => ({
+  ...child,
+  place: child.run?.startUrl,
+  layout: await layoutOfRun(runtime, child.run?.id ?? ''),
+});
+
 /** A plan that has run in this chat, as it fares now. */
 export async function asItFaresNow(runtime: LeadAgent, child: ChildState): Promise<ChildState> {
   const { planId, run, endTime } = child;
   const later =
     planId &&
-    run &&
-    (await lastRunElsewhere(runtime, planId, { address: run.startUrl, runId: run.id, since: endTime }));
+    (await lastRunElsewhere(runtime, planId, { address: run?.startUrl, runId: run?.id, since: endTime }));
   return later
-    ? { ...child, endTime: later.createdAt, run: { startUrl: run.startUrl, ...endOf(later) } }
+    ? { ...child, endTime: later.createdAt, run: { startUrl: run?.startUrl ?? later.place, ...endOf(later) } }
     : child;
 }
 
-/** For whoever asks about a release. Of plans that have run elsewhere only a failure counts: an old pass says nothing of today. */
+/** Nobody can mend a plan that was deleted, or run it again. False where nobody can tell. */
+const isGone = async ({ baseDeps }: LeadAgent, { planId }: ChildState): Promise<boolean> =>
+  planId !== undefined && (await baseDeps.testPlanV2Repo?.get?.(planId).catch(() => undefined)) === null;
+
+/**
+ * For whoever asks about a release. Of plans that have run elsewhere only a failure counts: an old pass says nothing of today.
+ * `runs` are those of this chat.
+ */
 export async function latestRuns(
   runtime: LeadAgent,
-  { projectId }: Pick<ChatSession, 'projectId'>,
+  { projectId, config: { initialUrl } }: Pick<ChatSession, 'projectId' | 'config'>,
+  runs: readonly ChildState[] = runtime.turn.earlierRuns,
 ): Promise<ChildState[]> {
-  const { baseDeps, turn } = runtime;
+  const { baseDeps } = runtime;
   const plans = (await baseDeps.testPlanV2Repo?.list?.(projectId).catch(() => [])) ?? [];
-  const others = plans.filter(({ id }) => !turn.earlierRuns.some(({ planId }) => planId === id));
-  const failed = others.map(async (plan): Promise<ChildState[]> => {
-    const runs = await runsElsewhere(runtime, plan.id);
+  // A run without a verdict changes nothing about the one before it.
+  const known = await Promise.all(runs.filter(isDecided).map(child => withPlace(runtime, child)));
+  const failed = plans.map(async (plan): Promise<ChildState[]> => {
+    const ownRuns = known.filter(({ planId }) => planId === plan.id);
     const ownUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
-    const startOf = ({ place = ownUrl }: TestPlanV2Run) => place;
+    // Older records do not tell where they began.
+    const ofPlan = (await runsElsewhere(runtime, plan.id)).map(run => ({
+      ...run,
+      place: run.place ?? ownUrl,
+    }));
     const isLatest = (run: TestPlanV2Run, index: number) =>
-      runs.findIndex(
-        other => areInOneSize(other.layout, run.layout) && areInOnePlace(startOf(other), startOf(run)),
+      ofPlan.findIndex(
+        other => areInOneSize(other.layout, run.layout) && areInOnePlace(other.place, run.place),
       ) === index;
-    return runs.filter(isLatest).flatMap((last): ChildState[] => {
-      if (runVerdict(last) !== 'fail') return [];
-      const child = { id: last.id, label: labelOfRun(plan.title), type: 'runner', planId: plan.id } as const;
-      const run = { startUrl: startOf(last), ...endOf(last) };
+    // Neither the plan's own place nor that of this chat is a preview that may be gone.
+    const settles = (later: Pick<TestPlanV2Run, 'place' | 'layout'>, failure: TestPlanV2Run) =>
+      [ownUrl ?? initialUrl, initialUrl].every(home => canSettle(later, failure, home));
+    const isMended = (failure: TestPlanV2Run) =>
+      ofPlan.some(
+        run => hasPassed(runVerdict(run)) && run.createdAt > failure.createdAt && settles(run, failure),
+      );
+    // The own run at the same place is told as it fares now.
+    const isTold = (failure: TestPlanV2Run) =>
+      ownRuns.some(
+        own =>
+          settles(own, failure) &&
+          (areInOnePlace(own.place, failure.place) || own.startTime > failure.createdAt),
+      );
+    return ofPlan.filter(isLatest).flatMap((last): ChildState[] => {
+      if (runVerdict(last) !== 'fail' || isMended(last) || isTold(last)) return [];
+      // Beside a pass in this chat, nobody would know which one has failed.
+      const size = ownRuns.length > 0 && tellSize(last.layout);
+      const label = [labelOfRun(plan.title), size].filter(Boolean).join(', ');
+      const child = { id: last.id, label, type: 'runner', planId: plan.id } as const;
+      const run = { startUrl: last.place, ...endOf(last) };
       return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
     });
   });
-  const own = turn.earlierRuns.map(child => asItFaresNow(runtime, child));
-  const latest = [...(await Promise.all(own)), ...(await Promise.all(failed)).flat()];
+  const own = runs.map(
+    async (child): Promise<ChildState[]> =>
+      (await isGone(runtime, child)) ? [] : [await asItFaresNow(runtime, child)],
+  );
+  const latest = (await Promise.all([...own, ...failed])).flat();
   const stored = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
   return Promise.all(
     latest.map(async child => {
@@ -110,7 +155,6 @@ async function withDismissedCauses(
   if (!record) return child;
   const { dismissedCauses: known, endedAt = record.updatedAt } = record;
   const isSettled = known?.length === 0 && !stored.some(({ dismissedAt = 0 }) => dismissedAt > endedAt);
-  // Older records do not tell where they began.
   const placed = { ...record, place: record.place ?? run.startUrl };
   const causes = isSettled ? known : await findDismissedCauses(runtime, placed, stored);
   return { ...child, run: { ...run, dismissedCauses: causes } };

@@ -1,6 +1,7 @@
 // How saved plans fared, for the user.
 import {
   isDecisive,
+  LAYOUT_PRESETS,
   LAYOUT_SIZES,
   type LayoutPreset,
   type RunVerdict,
@@ -13,6 +14,11 @@ export const verdictOf = (run: EndedRun): RunVerdict => run.verdict ?? runVerdic
 
 /** Of a run in the plan's own place and size. */
 export const labelOfRun = (planTitle: string): string => `Run: ${planTitle}`.slice(0, 60);
+
+export function tellSize(layout: string | undefined): string {
+  const known = LAYOUT_PRESETS.find(preset => preset === layout);
+  return known ? `${LAYOUT_SIZES[known].width}×${LAYOUT_SIZES[known].height}` : '';
+}
 
 export const nameOfPlan = ({ label }: Pick<ChildState, 'label'>): string => label.replace(/^Run: /, '');
 
@@ -77,8 +83,7 @@ const OUTCOMES: Partial<Record<RunVerdict, string>> = {
 };
 
 export function describeRuns(runners: readonly ChildState[], layout?: LayoutPreset): string {
-  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
-  const size = width ? `Tested at ${width}×${height}.` : '';
+  const size = layout ? `Tested at ${tellSize(layout)}.` : '';
   const places = Map.groupBy(runners, ({ run }) => URL.parse(run?.startUrl ?? '')?.host ?? '');
   const [only = ''] = [...places.keys()].filter(Boolean);
   // Not every plan names its address, and people release what stands at one.

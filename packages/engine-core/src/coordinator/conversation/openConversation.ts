@@ -53,12 +53,12 @@ function unreadResults({ conversationTrace, turn }: LeadAgent): string[] {
   const { earlierChildResults, childStates, earlierRuns } = turn;
   if (earlierChildResults.length === 0) return [];
   const known = JSON.stringify(conversationTrace.slice(1));
-  const isKnown = ({ childId }: PendingChildResult) => {
+  const isKnown = ({ childId, message }: PendingChildResult) => {
     const child = childStates.get(childId) ?? earlierRuns.find(({ id }) => id === childId);
     const { result, run, background } = child ?? {};
     // The answer to a call that waited for the child does not name it.
     const content = background ? undefined : (result?.issues[0]?.id ?? result?.summary);
-    const signs = [`${childId} `, `${childId}:`, run?.id, content];
+    const signs = [`${childId} `, `${childId}:`, run?.id, content, message];
     return signs.some(sign => sign && known.includes(JSON.stringify(sign).slice(1, -1)));
   };
   return earlierChildResults.filter(each => !isKnown(each)).map(({ message }) => message);

@@ -92,9 +92,9 @@ export function collectIssues(
   // Of other chats the severe ones will do, also before anybody has judged them: people release the app by this card alone.
   const ofOthers = dedupeReportedIssues(
     stored.filter(issue => isConfirmed(issue) || isOpenAndSevere(issue, stored)).map(toReportedIssue),
-  ).filter(issue => isSevere(issue) && !onCards.some(shown => issuesLikelyDuplicate(shown, issue)));
+  ).filter(isSevere);
   // Doubts about an earlier run say nothing about this one.
-  const earlier = [...onCards, ...ofOthers].filter(
+  const earlier = dedupeReportedIssues([...onCards, ...ofOthers]).filter(
     issue => !isDoubt(issue) && !found.some(shown => issuesLikelyDuplicate(shown, issue)),
   );
   const place = (issue: FindingsIssue): PlacedIssue => ({

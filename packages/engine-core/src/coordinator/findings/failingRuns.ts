@@ -1,12 +1,12 @@
 // Saved plans that failed before, here or on their own pages, speak against a release of the same app, whatever was tested
 // since, until they pass or are gone. Who has dismissed what they show has judged that already.
-import { type ChatSession, hasPassed, isDecisive, runVerdict } from '@zorvanta/shared-types';
+import { type ChatSession, hasPassed, runVerdict } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { lastRunElsewhere, latestRuns } from '../chat/runsElsewhere.ts';
-import { areInOnePlace, verdictOf } from '../chat/runsInWords.ts';
+import { lastRunElsewhere, latestRuns, type PlacedRun, withPlace } from '../chat/runsElsewhere.ts';
+import { areInOnePlace, isDecided, verdictOf } from '../chat/runsInWords.ts';
+import { areInOneSize } from '../chat/settledFailures.ts';
 import type { LeadAgent } from '../lead.ts';
 import { readApp } from './places.ts';
-import { wasRunAgain } from './sameWork.ts';
 
 export async function failingRuns(runtime: LeadAgent, session: ChatSession): Promise<ChildState[]> {
   const { turn } = runtime;
@@ -15,11 +15,10 @@ export async function failingRuns(runtime: LeadAgent, session: ChatSession): Pro
   const places = failed.map(({ run }) => run?.startUrl);
   const isOfApp = await readApp(runtime, session, places);
   const failing = failed.filter((_, index) => isOfApp(places[index]));
-  const open = failing.filter(child => !wasRunAgain(turn, child));
-  const areSettled = await Promise.all(
-    open.map(async child => (await isGone(runtime, child)) || (await isMended(runtime, session, child))),
-  );
-  return open.filter((_, place) => !areSettled[place]).map(child => placed(child, session));
+  const own = [...turn.earlierRuns, ...turn.childStates.values()].filter(isDecided);
+  const runsHere = await Promise.all(own.map(child => withPlace(runtime, child)));
+  const areSettled = await Promise.all(failing.map(child => isSettled(runtime, session, child, runsHere)));
+  return failing.filter((_, place) => !areSettled[place]).map(child => placed(child, session));
 }
 
 /** What fails on staging may be fine in production, so it is told where that was. */
@@ -31,29 +30,24 @@ function placed(child: ChildState, { config: { initialUrl } }: ChatSession): Chi
 }
 
 /**
- * What has failed where this chat tests has to pass there. A preview may be gone by now, and would hold back each later one,
- * so what has failed elsewhere is settled by a pass anywhere.
+ * What has failed where this chat tests has to pass there, and in the same size. A preview may be gone by now, and would hold
+ * back each later one, so what has failed elsewhere is settled by a pass anywhere. Of what fails again in this turn the card
+ * tells by itself.
  */
-async function isMended(
+async function isSettled(
   runtime: LeadAgent,
   { config: { initialUrl } }: ChatSession,
-  { planId = '', label, startTime, run }: ChildState,
+  failure: ChildState,
+  runsHere: readonly PlacedRun[],
 ): Promise<boolean> {
-  const address = areInOnePlace(run?.startUrl, initialUrl) ? initialUrl : undefined;
-  const { earlierRuns, childStates } = runtime.turn;
-  const own = [...earlierRuns, ...childStates.values()].findLast(
-    later =>
-      later.planId === planId &&
-      later.label === label &&
-      later.run &&
-      isDecisive(verdictOf(later.run)) &&
-      areInOnePlace(later.run.startUrl, address),
-  );
+  const { planId = '', startTime, run } = failure;
+  const { place, layout } = await withPlace(runtime, failure);
+  const same = runsHere.filter(later => later.planId === planId && areInOneSize(later.layout, layout));
+  const { childStates } = runtime.turn;
+  if (same.some(later => childStates.has(later.id) && areInOnePlace(later.place, place))) return true;
+  const address = areInOnePlace(place, initialUrl) ? initialUrl : undefined;
+  const own = same.findLast(later => areInOnePlace(later.place, address));
   if (own?.run && own.startTime > startTime && hasPassed(verdictOf(own.run))) return true;
   const last = await lastRunElsewhere(runtime, planId, { address, runId: run?.id, since: startTime });
   return last !== undefined && hasPassed(runVerdict(last));
 }
-
-/** False where nobody can tell. */
-const isGone = async ({ baseDeps }: LeadAgent, { planId = '' }: ChildState): Promise<boolean> =>
-  (await baseDeps.testPlanV2Repo?.get?.(planId).catch(() => undefined)) === null;

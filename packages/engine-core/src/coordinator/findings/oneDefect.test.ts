@@ -93,6 +93,19 @@ test('what another chat has confirmed is the same issue here, in whatever words'
   expect(findingsIn(chat)[0]!.data.verdict.other_concerns ?? '').not.toContain('Still open');
 });
 
+test('what this chat calls a small issue holds a release back once another chat has met it as a blocker', async () => {
+  const small = { ...metAgain, severity: 'medium' } as const;
+  const { chat, ...first } = await turnWith([explorer('Wishlist', { issues: [small] })]);
+  await first.present(allFine('Wishlist'));
+  await first.end();
+  chat.store.issues.set(known.id, known);
+  const { end, present } = await turnWith([explorer('Search')], chat);
+  await present(allFine('Search'));
+  await end();
+  expect(findingsIn(chat).at(-1)!.data.verdict.recommendation).toBe('conditional_ship');
+  expect(findingsIn(chat).at(-1)!.data.reported_issues).toMatchObject([{ id: 'known', severity: 'high' }]);
+});
+
 test.each([
   ['resolved', 'conditional_ship'],
   ['dismissed', 'ship'],
@@ -126,6 +139,7 @@ test.each([
   async (...run) => {
     const [here, status, headline] = run;
     const chat = newCoordinator();
+    chat.store.plans.set('p', { id: 'p', title: 'Wishlist', steps: [] } as unknown as TestPlanRecord);
     const place = { relatedTestPlanId: 'p', detectedInRunId: 'first', relatedStepIndex: 1 };
     chat.store.issues.set(known.id, { ...known, status: 'pending', ...place });
     const runOf = (id: string, outcome: typeof status, createdAt: number) => {

@@ -23,6 +23,7 @@ import { hasAnyTokenMatch } from '../project/areaNames.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { controlBehind, hasUsed } from './childIssues.ts';
+import { onCurrentPort } from './places.ts';
 import { type Repetition, type RetestOutcome, readOutcome, wouldHaveMet } from './retestOutcome.ts';
 
 /** Agents of the turn were told of these. */
@@ -163,14 +164,14 @@ const isAbout = ({ label, result }: ChildState, { title, description = '' }: Iss
 /** How the records show that an agent did what it takes to see the defect, whatever agents and judges say. */
 async function findRepetition(
   runtime: LeadAgent,
-  { messages }: Records,
+  { messages, session }: Records,
   issue: IssueRecord,
   agents: readonly ChildState[],
   isSent: boolean,
 ): Promise<Repetition | undefined> {
-  const { url } = issue;
+  const url = onCurrentPort(runtime, session, issue.url);
   const control = controlBehind(issue);
-  const page = pageKey(url ?? '');
+  const page = pageKey(url);
   // Whoever repeats the steps may make an order of a number of its own. Others may have come to another one by chance.
   const isOfItsKind = (address: string) =>
     isSent && areOnOneServer(address, url) && routeOf(address) === routeOf(url);

@@ -58,3 +58,81 @@ test.each([
   await next.runtime.sendMessage(next.session, 'Test the rooms');
   expect(findingsIn(next)[0]!.data.verdict.recommendation).toBe(headline);
 });
+
+test.each([
+  ['SAME_APP_AS_0', 'resolved'],
+  ['NEW_PRODUCT', 'draft'],
+])('"I fixed it" is looked at on the new port of the app (%s): %s', async (told, status) => {
+  const [before, now] = ['http://localhost:3000', 'http://localhost:3001'];
+  const see = (url: string) => callTool('navigate', { url: `${url}/cart`, intent: 'See it', screen: 'Home' });
+  const chat = newCoordinator({
+    config: { initialUrl: before },
+    question(prompt) {
+      if (prompt.includes('known defect')) return say('GONE');
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(
+        prompt.includes('I fixed it') ? `QA_TASK_CONTINUATION FIXED TEST_AT_1 ${told}` : 'QA_TASK_SPECIFIC',
+      );
+    },
+    explorer: () =>
+      findingsIn(chat).length > 0
+        ? [TESTED[0]!, see(now), ...TESTED.slice(2)]
+        : [TESTED[0]!, see(before), reportIssue, ...TESTED.slice(2)],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  for (const issue of chat.store.issues.values()) issue.url = `${before}/cart`;
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, `I fixed it, and it runs on ${now} now`);
+  expect(Array.from(chat.store.issues.values(), issue => issue.status)).toEqual([status]);
+});
+
+test.each([
+  ['https://shop.test/', 'mobile', 'https://shop.test/', 'big_laptop', 'conditional_ship'],
+  ['https://shop.test/', 'mobile', 'https://shop.test/', 'mobile', 'ship'],
+  ['https://shop.test/', 'big_laptop', 'https://staging.shop.test/', 'big_laptop', 'conditional_ship'],
+  ['https://preview.shop.test/', 'big_laptop', 'https://shop.test/', 'big_laptop', 'ship'],
+] as const)(
+  'a plan that has failed in another chat at %s (%s) and has passed here at %s (%s): %s',
+  async (failedAt, failedIn, passedAt, passedIn, headline) => {
+    const chat = newCoordinator({
+      question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+    });
+    const { plans, runs, session } = chat.store;
+    const plan = { id: 'p', projectId: 'p1', title: 'Pay', createdAt: 1, updatedAt: 1 };
+    plans.set('p', { ...plan, steps: [{ type: 'setup', text: 'Open https://shop.test/' }] });
+    const record = { testPlanId: 'p', projectId: 'p1', stepResults: [], updatedAt: 1 };
+    const failed = { id: 'r0', sessionId: 'other:child-1', status: 'failed', createdAt: 5 } as const;
+    const passed = { id: 'r1', sessionId: 'chat:child-1', status: 'passed', createdAt: 10 } as const;
+    runs.set('r0', { ...record, ...failed, place: failedAt, layout: failedIn });
+    runs.set('r1', { ...record, ...passed, place: passedAt, layout: passedIn });
+    const run = { id: 'r1', status: 'passed', startUrl: passedAt } as const;
+    const child = {
+      id: 'child-1',
+      planId: 'p',
+      label: 'Run: Pay',
+      type: 'runner',
+      status: 'completed',
+    } as const;
+    session.unfinishedWork = {
+      children: [{ ...child, background: false, startTime: 10, endTime: 11, run }],
+    };
+    await chat.runtime.sendMessage(session, 'Test the search');
+    expect(findingsIn(chat)[0]?.data.verdict.recommendation).toBe(headline);
+  },
+);
+
+test('a pass on production says nothing to whoever tests on staging, where the plan has failed', async () => {
+  const [production, staging] = ['https://shop.test/', 'https://staging.shop.test/'];
+  const chat = newCoordinator({
+    config: { initialUrl: staging },
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined),
+  });
+  const { plans, runs, session } = chat.store;
+  const plan = { id: 'p', projectId: 'p1', title: 'Pay', createdAt: 1, updatedAt: 1 };
+  plans.set('p', { ...plan, steps: [{ type: 'setup', text: `Open ${production}` }] });
+  const record = { testPlanId: 'p', projectId: 'p1', sessionId: 'page', stepResults: [], updatedAt: 1 };
+  runs.set('r0', { ...record, id: 'r0', status: 'failed', createdAt: 5, place: staging });
+  runs.set('r1', { ...record, id: 'r1', status: 'passed', createdAt: 10, place: production });
+  await chat.runtime.sendMessage(session, 'Test the search');
+  expect(findingsIn(chat)[0]?.data.verdict.recommendation).toBe('conditional_ship');
+});

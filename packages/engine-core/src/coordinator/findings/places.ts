@@ -1,6 +1,7 @@
 import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { FindingsVerdict } from '../../contracts/checkpoints.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { movedTo } from '../../plans/planAddresses.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { readUnfinishedWork } from '../chat/unfinishedWork.ts';
 import { areOfOneProduct, isForbidden, isSameSite } from '../hearing/targetAddress.ts';
@@ -63,6 +64,19 @@ export const domainOf = (url: string): string => registrableDomain(URL.parse(url
 function written(url: string): string {
   const { host, pathname } = URL.parse(url) ?? { host: url, pathname: '' };
   return `${host}${pathname}`.replace(/\/$/, '');
+}
+
+/** "It runs on port 3001 now": nobody finds the page of an earlier issue at the old one any more. */
+export function onCurrentPort(
+  { chat }: Pick<LeadAgent, 'chat'>,
+  { config: { initialUrl = '' } }: Pick<ChatSession, 'config'>,
+  address = '',
+): string {
+  const [before, now] = [address, initialUrl].map(url => URL.parse(url));
+  const hasMoved =
+    before?.hostname === now?.hostname &&
+    areOfOneProduct(chat.unfinished?.testedPlaces ?? [], address, initialUrl);
+  return before && now && hasMoved ? movedTo(address, before, now) : address;
 }
 
 type IsOfProduct = (address: string) => boolean | undefined;

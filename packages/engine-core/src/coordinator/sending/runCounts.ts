@@ -3,6 +3,7 @@ import type { RunVerdict, TraceEntry } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { inSentences } from '../../reading/words.ts';
+import { asItFaresNow } from '../chat/runsElsewhere.ts';
 import {
   describeRuns,
   isDecided,
@@ -19,15 +20,17 @@ import type { CoordinatorTurn } from '../turn.ts';
 const isNewRun = ({ type, isEarlier }: ChildState): boolean => type === 'runner' && !isEarlier;
 
 /** Tells the model, once all runs so far have ended, what the user will read below its words. */
-export function takeInRunCounts({ turn }: LeadAgent, trace: TraceEntry[]): void {
+export async function takeInRunCounts(runtime: LeadAgent, trace: TraceEntry[]): Promise<void> {
+  const { turn } = runtime;
   const runners = [...turn.childStates.values()].filter(isNewRun);
   const areAllDone = runners.every(({ endTime }) => endTime !== undefined);
   if (turn.signal.aborted || !areAllDone || runners.length === turn.countedRuns) return;
   turn.countedRuns = runners.length;
   // The user may have written on, or stopped, before anybody told how the first ones ended.
-  const untold = turn.earlierRuns.filter(
+  const left = turn.earlierRuns.filter(
     earlier => earlier.isUntold && isDecided(earlier) && !runners.some(later => isRepeatedBy(earlier, later)),
   );
+  const untold = await Promise.all(left.map(earlier => asItFaresNow(runtime, earlier)));
   const told = untold.length > 0 ? `Before your latest message: ${describeRuns(untold)}` : '';
   const again = tellPassedAgain([...untold, ...runners]);
   turn.runCounts = inSentences([told, describeRuns(runners, turn.layout), again]);

@@ -1,8 +1,8 @@
 // A Runner executes one saved plan for the Coordinator.
 import {
   type ChatSession,
-  LAYOUT_SIZES,
   type LayoutPreset,
+  newId,
   runVerdict,
   type SessionConfig,
   screenOf,
@@ -14,7 +14,8 @@ import type { PlanRunner } from '../../contracts/runner.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { movedTo, resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import { nextChildId } from '../chat/childNumbers.ts';
-import { labelOfRun } from '../chat/runsInWords.ts';
+import { labelOfRun, tellSize } from '../chat/runsInWords.ts';
+import { keepChildResult } from '../chat/unfinishedWork.ts';
 import { isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { distinctName } from '../project/areaNames.ts';
@@ -62,8 +63,10 @@ export async function spawnRunner(
     begin && isMeantThere
       ? movedTo(saved, begin, new URL(there))
       : await inPlace(runtime, session, saved, { title: saved.title, address });
+  const name = [label, place && new URL(place).host, tellSize(layout)].filter(Boolean).join(', ');
   if (!placed) {
     turn.untestedAreas.set(label, whyNot);
+    await keepChildResult(runtime, notRun(saved, name, whyNot));
     return refuse(notStarted(`"${saved.title}" ${whyNotThere(begin?.origin, there)}`));
   }
   if (wasRefused) turn.untestedAreas.delete(label);
@@ -78,12 +81,10 @@ export async function spawnRunner(
   const others = [...turn.earlierRuns, ...turn.childStates.values()].filter(
     ({ planId }) => planId !== plan.id,
   );
-  const { width, height } = layout ? LAYOUT_SIZES[layout] : {};
-  const details = [place && `, ${new URL(place).host}`, width && `, ${width}×${height}`].filter(Boolean);
   const child: ChildState = {
     id,
     // Plans may have the same title, or begin alike, and one may run in several places and sizes.
-    label: distinctName([labelOfRun(plan.title), ...details].join(''), others),
+    label: distinctName(name, others),
     type: 'runner',
     planId: plan.id,
     status: background ? 'pending' : 'running',
@@ -103,6 +104,12 @@ export async function spawnRunner(
   await work();
   return { kind: 'ended', child, halted: false };
 }
+
+/** Later turns must not take it for one that is well. */
+const notRun = ({ id }: TestPlanRecord, label: string, error: string): ChildState => ({
+  ...{ id: newId('refused'), label, type: 'runner', planId: id, status: 'failed', background: false, error },
+  ...{ startTime: Date.now(), endTime: Date.now() },
+});
 
 const whyNotThere = (origin: string | undefined, there: string): string =>
   `begins at ${origin}. As far as anybody knows, the user wants it to run neither there nor at ${there}. Run the others, and tell the user that this one did not run. Only if the user has said that the app of this very plan is at ${there}, send it again with that address in \`scope\`.`;

@@ -1,0 +1,151 @@
+import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { PlanRunner } from '../../contracts/runner.ts';
+import type { AgentSessionEvents } from '../../contracts/runtime.ts';
+import { TypedEmitter } from '../../ground/emitter.ts';
+import { callTool, newCoordinator, placePlan, StoredWorld, say } from '../coordinator.fixture.ts';
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+type Outcome = TestPlanV2StepResult['status'];
+
+let store: StoredWorld;
+/** How the plans fare now. One without an outcome goes on until it is stopped. */
+let outcomes: Record<string, Outcome>;
+let chat: ReturnType<typeof newCoordinator>;
+
+const runOf = (
+  testPlanId: string,
+  status: Outcome,
+  sessionId: string,
+  createdAt = Date.now(),
+): TestPlanV2Run => ({
+  ...({
+    id: `${testPlanId} ${createdAt}`,
+    testPlanId,
+    projectId: 'p1',
+    sessionId,
+    createdAt,
+  } as TestPlanV2Run),
+  status: status === 'passed' ? 'passed' : 'failed',
+  stepResults: [{ stepIndex: 0, status }],
+});
+
+class QuickRunner extends TypedEmitter<AgentSessionEvents> implements PlanRunner {
+  readonly isRunning = false;
+  readonly sessionId: string;
+  readonly #stopped = Promise.withResolvers<void>();
+
+  constructor(sessionId: string) {
+    super();
+    this.sessionId = sessionId;
+  }
+  async startRun(_session: unknown, { id }: TestPlanRecord): Promise<void> {
+    if (!outcomes[id]) return this.#stopped.promise;
+    const run = runOf(id, outcomes[id]!, this.sessionId);
+    store.runs.set(run.id, run);
+    this.emit('run:completed', { sessionId: this.sessionId, run, runMemory: {} });
+  }
+  async sendMessage(): Promise<void> {}
+  async stop(): Promise<void> {
+    this.#stopped.resolve();
+  }
+}
+
+beforeEach(() => {
+  store = new StoredWorld();
+  outcomes = { cart: 'passed', blog: 'passed' };
+  const plans = { cart: 'https://shop.test/cart', blog: 'https://blog.example/' };
+  for (const [id, url] of Object.entries(plans)) {
+    const steps = [{ text: `Open ${url}`, type: 'action' }];
+    store.plans.set(id, { id, projectId: 'p1', title: id, steps } as TestPlanRecord);
+  }
+  chat = newCoordinator({
+    store,
+    deps: { createRunner: id => new QuickRunner(id) },
+    question: prompt =>
+      prompt.includes('exactly one token')
+        ? say(
+            prompt.trimEnd().endsWith('release?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_RECORDS RUN_PLANS',
+          )
+        : placePlan(prompt, () => 'NOWHERE'),
+  });
+});
+
+/** What stands in the chat at the end. */
+async function afterRunning(...ids: string[]): Promise<string> {
+  const runs = ids.map(id =>
+    callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: '', prompt: '' }),
+  );
+  chat.script(...runs, say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Run my plans');
+  return store.messages.at(-1)?.text ?? '';
+}
+
+async function canWeRelease(): Promise<string> {
+  await chat.runtime.sendMessage(chat.session, 'Can we release?');
+  return store.messages.at(-1)?.text ?? '';
+}
+
+test('whoever asks about a release hears of plans that did not run', async () => {
+  expect(await afterRunning('cart', 'blog')).toContain('Not run: blog');
+  for (const _ of ['', 'again']) {
+    expect(await canWeRelease()).toContain('Saved plans: 1 passed, 1 came to no verdict (blog).');
+  }
+  expect(JSON.stringify(chat.runtime.conversationTrace).match(/blog\\" came to no verdict/g)).toHaveLength(1);
+  const onItsPage = runOf('blog', 'passed', 'its own page', Date.now() + 1000);
+  store.runs.set(onItsPage.id, onItsPage);
+  expect(await canWeRelease()).toContain('Saved plans: 2 passed.');
+});
+
+test('a failure elsewhere stays one when the plan does not run here', async () => {
+  const failed = runOf('blog', 'failed', 'its own page', 1);
+  store.runs.set(failed.id, failed);
+  expect(await canWeRelease()).toContain('1 failed (blog)');
+  await afterRunning('blog');
+  expect(await canWeRelease()).toContain('1 failed (blog)');
+});
+
+test('what has failed on a preview is over when the next one passes', async () => {
+  for (const [index, status] of (['failed', 'passed'] as const).entries()) {
+    const run = runOf('cart', status, 'its own page', index + 1);
+    store.runs.set(run.id, { ...run, place: `https://pr-${index + 1}.shop.test` });
+  }
+  expect(await canWeRelease()).toBe('Nothing has been tested in this chat yet.');
+});
+
+test('what was not told yet is told as it is by now', async () => {
+  outcomes.cart = 'failed';
+  const end = await chat.beginTurn();
+  await chat.answerTo('spawn_agent', { type: 'runner', test_plan_id: 'cart', background: false });
+  await end();
+  const mended = runOf('cart', 'passed', 'its own page', Date.now() + 1000);
+  store.runs.set(mended.id, mended);
+  store.plans.set('wishes', { ...store.plans.get('cart')!, id: 'wishes', title: 'wishes' });
+  outcomes.wishes = 'passed';
+  expect(await afterRunning('wishes')).not.toContain('failed');
+});
+
+test('a failure goes with its plan', async () => {
+  outcomes.cart = 'failed';
+  await afterRunning('cart');
+  expect(await canWeRelease()).toContain('1 failed (cart)');
+  store.plans.delete('cart');
+  expect(await canWeRelease()).toBe('Nothing has been tested in this chat yet.');
+});
+
+test('whoever asks while other plans still run hears of those that have failed by then', async () => {
+  store.plans.set('wishes', { ...store.plans.get('cart')!, id: 'wishes', title: 'wishes' });
+  await afterRunning('cart');
+  outcomes.cart = 'failed';
+  const runs = ['cart', 'wishes'].map(id =>
+    callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: '', prompt: '' }),
+  );
+  chat.script(...runs);
+  const work = chat.runtime.sendMessage(chat.session, 'Run my plans');
+  await vi.waitFor(() => expect([...chat.runtime.turn.childStates.values()].at(-1)?.planId).toBe('wishes'));
+  const question = canWeRelease();
+  await vi.waitFor(() => expect(store.messages.at(-1)?.text).toContain('Saved plans: 1 failed (cart)'));
+  await chat.runtime.stop();
+  await Promise.all([work, question]);
+});
