@@ -398,13 +398,13 @@ test.each([
   expect([issues[0]?.url, saved]).toEqual([url, [picture]]);
 });
 
-test('a confirmed issue that is still there is reported again, as the same one, and as the user sees it by then', async () => {
+test('a confirmed issue that is met again stays the same one, as the user sees it by then, and may be graver', async () => {
   const known = {
     ...{ id: 'issue_1', status: 'confirmed', severity: 'low', createdAt: 1 },
     ...{ hasScreenshot: true, screenshotUrl: 'https://pictures.test/0', url: 'https://shop.test/cart' },
     ...{ detectedInRunId: 'run_1', relatedTestPlanId: 'plan_1', relatedStepIndex: 2 },
   };
-  const decision = { status: 'resolved', severity: 'medium' } as const;
+  const decision = { status: 'resolved', category: 'ux' } as const;
   const noPicture = {
     async save() {
       issues[0] = { ...issues[0]!, ...decision };
@@ -417,7 +417,13 @@ test('a confirmed issue that is still there is reported again, as the same one, 
   });
   issues.push({ ...issue, ...known } as IssueRecord);
   await report({ ...issue, title: 'wrong total ' });
-  const seenAgain = { ...known, ...decision, title: issue.title, detectedInSessionId: 's1' };
+  const seenAgain = {
+    ...known,
+    ...decision,
+    severity: 'high',
+    title: issue.title,
+    detectedInSessionId: 's1',
+  };
   expect(issues).toMatchObject([seenAgain]);
   expect(runtime.turn.reportedIssues).toMatchObject([{ id: 'issue_1' }]);
 });

@@ -25,7 +25,7 @@ import { type Weighed, weighReport } from './issueRejection.ts';
 import { isOfDefect, isSettled, isTakenBack } from './oneDefect.ts';
 import { noteRefusal, settleRefusals } from './refusedIssues.ts';
 import { titleOfSame } from './sameDefect.ts';
-import { areOfDifferentPages, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
+import { areOfDifferentPages, graverOf, haveSameTitle, routeOf, titleApart } from './sameIssues.ts';
 import { accountAfter } from './seenAs.ts';
 import { whereItShows } from './whereItShows.ts';
 import { withdrawIssues } from './withdrawIssues.ts';
@@ -206,6 +206,7 @@ export async function recordIssue(
   const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,
+    severity: graverOf(found.severity, severity),
     // The agent corrects itself.
     ...(earlier >= 0 && { description, severity, category, reproSteps }),
     // A sighting without a picture leaves the old one.

@@ -11,6 +11,10 @@ import { isUnweighed } from './unweighed.ts';
 export const isSevere = ({ severity }: ReportedIssue): boolean =>
   severityRank(severity) >= severityRank('high');
 
+/** Whoever meets a defect again may see more of what it does. */
+export const graverOf = <Severity extends string>(one: Severity, other: Severity): Severity =>
+  severityRank(one) >= severityRank(other) ? one : other;
+
 export const worstFirst = <Issue extends ReportedIssue>(issues: readonly Issue[]): Issue[] =>
   issues.toSorted((one, other) => severityRank(other.severity) - severityRank(one.severity));
 
@@ -127,7 +131,7 @@ function pickPreferredIssue<Issue extends ReportedIssue>(left: Issue, right: Iss
   return {
     ...secondary,
     ...primary,
-    severity: severityRank(left.severity) >= severityRank(right.severity) ? left.severity : right.severity,
+    severity: graverOf(left.severity, right.severity),
     hasScreenshot: pictured.hasScreenshot,
     screenshotUrl: pictured.screenshotUrl,
     evidence: isUnweighed(primary)
