@@ -4,6 +4,10 @@ import { addressesIn, portsIn } from './addressesInText.ts';
 test.each([
   ['Test the shop on localhost:3000', ['http://localhost:3000']],
   ['Test staging.shop.test, please', ['https://staging.shop.test']],
+  [
+    'On staging.shop.test: the cart. On localhost:3000: the search',
+    ['https://staging.shop.test', 'http://localhost:3000'],
+  ],
   ['http://devbox:3000/', ['http://devbox:3000/']],
   ['Läuft devbox:3000/cart noch?', ['http://devbox:3000/cart']],
   ['Teste bitte shop.berlin, aber bestelle nichts.', ['https://shop.berlin']],
@@ -20,7 +24,7 @@ test.each([
   ['Проверь пример.рф', ['https://пример.рф']],
   ['Upload invoice.pdf and README.md to the Next.js app, version 2.3.1', []],
   ['The newsletter form accepts ada.l@firm.de', []],
-  ['Look at the cart.Then pay, e.g. by card at 10:30', []],
+  ['Look at the cart.Then pay, e.g. by card at 10:30: it costs 3:20', []],
 ])('"%s" names %j', (text, addresses) => {
   expect(addressesIn(text)).toEqual(addresses);
 });

@@ -18,7 +18,7 @@ const HOSTS = [
   String.raw`[a-z][\w-]*(?=:\d{4})`,
 ].join('|');
 const TYPED = new RegExp(
-  String.raw`(?<![\p{L}\p{N}@._~:/\\-])(?:${HOSTS})(?::\d{2,5})?(?![\p{L}\p{N}@:_-])(?:[/?#][^\s"'<>„“”«»]*)?`,
+  String.raw`(?<![\p{L}\p{N}@._~:/\\-])(?:${HOSTS})(?::\d{2,5})?(?![\p{L}\p{N}@_-]|:\S)(?:[/?#][^\s"'<>„“”«»]*)?`,
   'giu',
 );
 

@@ -3,7 +3,7 @@ import type { ChatMessage } from '@zorvanta/shared-types';
 import type { Said } from '../turn.ts';
 
 /** Whoever writes more says by themselves what it is about. */
-const LONGEST_REPLY = 30;
+const LONGEST_REPLY = 100;
 /** Questions stand at the end. */
 const LONGEST_QUESTION = 600;
 
@@ -17,8 +17,8 @@ export function withQuestion(text: string, messages: readonly ChatMessage[], pla
   return { text, ...(question && text.length <= LONGEST_REPLY && { repliesTo: question }) };
 }
 
-const asks = ({ childAgent, actionName, text = '' }: ChatMessage): boolean =>
-  !childAgent && (actionName === 'ask_user' || /[?？؟]/.test(text));
+const asks = (message: ChatMessage): boolean =>
+  isOwnWord(message) && (message.actionName === 'ask_user' || /[?？؟]/.test(message.text ?? ''));
 
 /**
  * What stands in the chat last, if it is a question: only that can a bare "cancel" answer. Once the user has written on, or an
@@ -27,7 +27,7 @@ const asks = ({ childAgent, actionName, text = '' }: ChatMessage): boolean =>
 export function askedJustNow(messages: readonly ChatMessage[]): string {
   const last = messages.findLast(message => {
     const { role, actionName, actionArgs } = message;
-    const isQuestion = isOwnWord(message) && !actionArgs?.answersAside && asks(message);
+    const isQuestion = !actionArgs?.answersAside && asks(message);
     return role === 'user' || actionName === 'spawn_agent' || isQuestion;
   });
   return last && isOwnWord(last) ? wordsOf(last) : '';

@@ -42,7 +42,7 @@ Definitions and priority rules:
     awaitsGoAhead &&
       '- GO_AHEAD: "Waiting for a go-ahead: yes" stands in the request, and the message only agrees, wants to go on, says that nothing stands in the way any more, or gives the account or the address that was asked for. Who wants only a part of what waits, or leaves something out of it ("only the cart"), picks from it: QA_TASK_CONTINUATION.',
     isFirst
-      ? '- QA_TASK_CONTINUATION: means the work of an earlier chat, and does not say by itself what to test ("same as yesterday", "what we tested last week, on the phone").'
+      ? '- QA_TASK_CONTINUATION: means the work of an earlier chat, and says so ("same as yesterday", "the checkout again", "what we tested last week, on the phone").'
       : '- QA_TASK_CONTINUATION: agrees to what the assistant offered or picks from it, gives what it asked for, or wants earlier work resumed, repeated, extended or changed ("go on", "again", "now on mobile", "also the error states", "use another card", "I fixed it", "is it fixed now?").',
     isFirst
       ? '- CONVERSATION: wants no work. It is a remark, or asks what earlier tests have found.'

@@ -284,7 +284,7 @@ async function forbidPlaces(
 export async function askModel(message: Incoming, awaitsGoAhead = false): Promise<Classification> {
   const { runtime, turn, session, text, attachments, halted, otherAddresses = [] } = message;
   const { initialUrl, mobileConfig, platform } = session.config;
-  const { forbiddenPlaces = [] } = runtime.chat.unfinished ?? {};
+  const { forbiddenPlaces = [], moves = [] } = runtime.chat.unfinished ?? {};
   const phoneApp = platform === 'mobile' && (mobileConfig?.appIdentifier || 'an app on a phone');
   const [standing, noted, files] = await Promise.all([
     ownNotes(message),
@@ -298,6 +298,7 @@ export async function askModel(message: Incoming, awaitsGoAhead = false): Promis
     targetUrl: phoneApp || (initialUrl === 'about:blank' ? undefined : initialUrl),
     otherAddresses,
     leftPlaces: phoneApp ? [] : leftPlaces(runtime, session.config),
+    movedAt: moves.at(-1)?.at,
     projectUrl: session.config.replacedUrl,
     alsoAt: placesFor(runtime, askedBefore(runtime)),
     noted,

@@ -23,3 +23,31 @@ test('"same as yesterday" finds the task of yesterday also behind a busy morning
   await chat.runtime.sendMessage(chat.session, 'Same as yesterday');
   expect(chat.runtime.turn.goal).toBe('Test the returns\nSame as yesterday');
 });
+
+test.each([
+  { timestamp: 2, last: 'http://localhost:3000', place: 'https://staging.shop.test' },
+  { timestamp: 4, last: 'http://localhost:3000', place: 'http://localhost:3000' },
+  // The same app, which has only got another port.
+  { timestamp: 2, last: 'https://staging.shop.test:8443', place: 'https://staging.shop.test:8443' },
+])('what a chat tested before it went on to $last is repeated at $place', async entry => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const { timestamp, last, place } = entry;
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+  });
+  const { initialUrl } = chat.session.config;
+  const staging = { initialUrl: 'https://staging.shop.test', replacedUrl: initialUrl };
+  const moves = [
+    { at: 1, initialUrl },
+    { at: 3, ...staging },
+  ];
+  const config = { ...chat.session.config, ...staging, initialUrl: last };
+  const unfinishedWork = { children: [], moves };
+  chat.store.sessions.set('yesterday', { ...chat.session, id: 'yesterday', config, unfinishedWork });
+  const findings = { summary: 'Fine.', scenarios: [], issues: [], areas: [] };
+  const task = { id: 'j', sessionId: 'yesterday', goal: 'Now the search', timestamp, findings };
+  chat.store.journal.push(task as never);
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'It', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'The search from yesterday again');
+  expect(chat.browserActions[0]?.config.initialUrl).toBe(place);
+});

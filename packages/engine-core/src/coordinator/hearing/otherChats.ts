@@ -1,6 +1,7 @@
 // A new chat may go on with what another one has begun: "same as yesterday" says neither what to test nor what was
 // forbidden then.
-import type { ChatSession, JournalEntry } from '@zorvanta/shared-types';
+import type { ChatSession, JournalEntry, SessionConfig } from '@zorvanta/shared-types';
+import type { TestedPlace } from '../../contracts/coordinator.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { buildPersistedRecallContext, dateLabel } from '../../memory/recallContext.ts';
 import { tell } from '../chat/said.ts';
@@ -10,7 +11,7 @@ import { askAside } from '../conversation/askAside.ts';
 import { entryBehindAction, tasksOfOtherChats } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import { ask } from './askedFor.ts';
-import { changeTarget, isSameSite } from './targetAddress.ts';
+import { areOfOneProduct, changeTarget, isSameSite } from './targetAddress.ts';
 import type { Incoming } from './wish.ts';
 
 /** What the model has to know of it. */
@@ -22,7 +23,7 @@ export async function taskOfOtherChat(message: Incoming): Promise<string[]> {
   const before = meant.toReversed().map(({ goal, timestamp }) => ({ text: goal, at: timestamp }));
   await ask(message, before);
   await takeOverFrom(runtime, meant);
-  if (otherAddresses.length === 0) await goWhereItWas(runtime, session, latest.sessionId);
+  if (otherAddresses.length === 0) await goWhereItWas(runtime, session, latest);
   const files = runtime.chat.attachments.map(({ originalName }) => originalName).join(', ');
   const theirs = files && `[Your agents have these files, which may belong to it: ${files}]`;
   return [buildPersistedRecallContext(meant, null) ?? '', AS_EARLIER, theirs];
@@ -64,7 +65,7 @@ export async function goWhereProposed({ runtime, session, smartActionEntryId }: 
   const entry = await entryBehindAction(runtime, session, smartActionEntryId);
   if (!entry) return;
   await takeOverFrom(runtime, [entry]);
-  await goWhereItWas(runtime, session, entry.sessionId);
+  await goWhereItWas(runtime, session, entry);
 }
 
 const MOST_EARLIER_TURNS = 50;
@@ -106,10 +107,23 @@ async function takeOverFrom(runtime: LeadAgent, tasks: readonly JournalEntry[]):
   );
 }
 
-/** On staging, perhaps, and nobody says that again. */
-async function goWhereItWas(runtime: LeadAgent, session: ChatSession, chatId: string): Promise<void> {
-  const other = await runtime.baseDeps.chatRepo.getSession(chatId).catch(() => null);
-  const { initialUrl, replacedUrl } = other?.config ?? {};
+/** On staging, perhaps, and nobody says that again. Its chat may have gone on to another app since. */
+async function goWhereItWas(
+  runtime: LeadAgent,
+  session: ChatSession,
+  { sessionId, timestamp }: JournalEntry,
+): Promise<void> {
+  const other = await runtime.baseDeps.chatRepo.getSession(sessionId).catch(() => null);
+  const now: Pick<SessionConfig, 'initialUrl' | 'replacedUrl'> = other?.config ?? {};
+  const { moves = [], testedPlaces = [] } = readUnfinishedWork(other?.unfinishedWork);
+  const then = moves.find(({ at }) => at > timestamp) ?? now;
+  const { initialUrl, replacedUrl } = hasNewPort(testedPlaces, then.initialUrl, now.initialUrl) ? now : then;
   if (replacedUrl && !isSameSite(initialUrl, session.config.initialUrl))
     await changeTarget(runtime, session, initialUrl, { isCorrection: false });
+}
+
+/** "It runs on port 3001 now": nothing is at the old one, or another app. */
+function hasNewPort(places: readonly TestedPlace[], then = '', now = ''): boolean {
+  const isSameMachine = URL.parse(then)?.hostname === URL.parse(now)?.hostname;
+  return isSameMachine && areOfOneProduct(places, then, now) !== false;
 }

@@ -19,6 +19,8 @@ export interface PlaceRequest {
   otherAddresses: readonly string[];
   /** Of other apps that were tested in this chat before. */
   leftPlaces?: readonly string[];
+  /** When the chat went on to where the app is tested now. */
+  movedAt?: number | undefined;
   /** The project's own address, where the chat has left it. */
   projectUrl?: string;
   /** Where the same is to be tested until now. */
@@ -70,7 +72,7 @@ function placesOf(request: PlaceRequest): Place[] {
   ];
   const named = new Map(otherAddresses.map(url => [URL.parse(url)?.href, url]));
   const places: Place[] = [
-    { url: targetUrl, about: 'the target product surface' },
+    { url: targetUrl, about: ['the target product surface', ...saidSinceMove(request)].join(', ') },
     ...[...named.values()].map(url => ({ url, about: 'in the message' })),
   ];
   for (const place of known) {
@@ -84,10 +86,25 @@ function placesOf(request: PlaceRequest): Place[] {
 /** "On localhost:3000, that's our staging": from then on it is "staging". */
 function namedAs(messages: readonly ChatMessage[], place: string): string[] {
   const { host = '' } = URL.parse(place) ?? {};
-  const text = messages.find(({ role, text = '' }) => role === 'user' && text.includes(host))?.text;
-  return text && host ? [`of which the user wrote: "${clipped(text.replace(/\s+/g, ' '), MOST_SAID)}"`] : [];
+  // "staging.shop.test" and "anna@shop.test" say nothing of shop.test.
+  const isNamedIn = (text: string) =>
+    text.includes(host) && addressesIn(text).some(url => isSameSite(url, place));
+  const text = messages.find(({ role, text = '' }) => role === 'user' && isNamedIn(text))?.text;
+  return text ? [`of which the user wrote: ${quoted(text)}`] : [];
 }
+const quoted = (text: string): string => `"${clipped(text.replace(/\s+/g, ' '), MOST_SAID)}"`;
 const MOST_SAID = 150;
+
+/** "What does it cost in production?" leads there, too. Whoever has tested elsewhere before may want to go on there. */
+function saidSinceMove({ messages, movedAt = 0 }: PlaceRequest): string[] {
+  const said = messages.filter(({ role }) => role === 'user');
+  const since = said.filter(({ timestamp }) => timestamp >= movedAt).map(({ text = '' }) => quoted(text));
+  if (since.length === said.length || since.length === 0) return [];
+  const [first, ...later] = since;
+  return [`${SINCE}: ${[first, ...later.slice(-MOST_LATER)].join(' ')}`];
+}
+const SINCE = 'where the app is tested since the user wrote';
+const MOST_LATER = 2;
 
 const addressesInFiles = (files: readonly string[]): string[] =>
   files
@@ -118,6 +135,7 @@ export function describePlaces(request: PlaceRequest): string {
     targetUrl && !isPlaceOpen
       ? `If nothing tells where, it is ${untilNow.join(' and ')}. If ${UNKNOWN}, add ASK_WHERE instead.`
       : `If nothing tells where, or ${UNKNOWN}, add ASK_WHERE instead.`,
+    ...(saidSinceMove(request).length > 0 ? [AFTER_LOOK] : []),
     ...(targetUrl && otherAddresses.length > 0 ? [WHICH_APP] : []),
   ].join('\n');
 }
@@ -127,6 +145,8 @@ What is only to be typed in, linked to or read is no such place, nor is a ticket
 For a place that the message names, but so that it is not listed, because it is mistyped or written in words, add TEST_AT and its address, as in "TEST_AT http://localhost:3000".`;
 const UNKNOWN =
   'a place is meant for which neither this list nor the message has an address, such as "our staging" or "my own machine", and the target product surface is not that place';
+const AFTER_LOOK =
+  'If the user has wanted no more than to know something from the target product surface since then ("what does it cost in production?"), and the message wants a real test without saying where, add ASK_WHERE as well: it may be meant for the place before. Whoever asked whether that surface is up or ready means tests there.';
 const WHICH_APP =
   'For an address in the message, also tell which app is there, if anything says so: SAME_APP_AS_ with a number of this list, such as SAME_APP_AS_0, if it is that app on another port, machine or environment, or NEW_PRODUCT if it is none of these.';
 

@@ -68,6 +68,47 @@ test.each([
   expect(heard.every(prompt => prompt.includes(RULE))).toBe(note !== undefined);
 });
 
+test.each([
+  ['in the next chat', false],
+  ['in the same one', true],
+])(
+  'who always wants staging need not say again where that is, and can take it back %s',
+  async (_when, isSame) => {
+    vi.spyOn(console, 'log').mockReturnValue();
+    const asked: string[] = [];
+    const rule = 'Always use staging, never production';
+    const answers = [`TEST_AT_1 NOT_AT_0 ALWAYS ${rule}`, 'TEST_AT_1', 'TEST_AT_0 TAKES_BACK_0'];
+    if (isSame) answers.splice(1, 2, 'TEST_AT_1 TAKES_BACK_0');
+    const options = {
+      config: { initialUrl: SHOP },
+      question(prompt: string) {
+        if (!prompt.includes('exactly one token')) return undefined;
+        asked.push(prompt);
+        return say(`QA_TASK_SPECIFIC ${answers.shift()}`);
+      },
+    };
+    const first = newCoordinator(options);
+    await first.runtime.sendMessage(first.session, `Test the cart on https://staging.test. ${rule}`);
+    const nextChat = () => {
+      const next = newCoordinator(options);
+      next.store.memory.push(...first.store.memory);
+      return next;
+    };
+    if (!isSame) {
+      const next = nextChat();
+      await next.runtime.sendMessage(next.session, 'Now the profile');
+      expect(asked.at(-1)).toContain('TEST_AT_1: https://staging.test (in a note of the user)');
+      expect(asked.at(-1)).toContain(
+        `Note of the user: ${rule} (said when one test went to https://staging.test`,
+      );
+      expect(next.browserActions[0]?.config.initialUrl).toBe('https://staging.test');
+    }
+    const last = isSame ? first : nextChat();
+    await last.runtime.sendMessage(last.session, 'From now on test in production again');
+    expect(last.store.memory).toEqual([]);
+  },
+);
+
 const LIVE = `${SHOP} – ${RULE}`;
 const COLLEAGUES = `${SHOP} – never delete a customer`;
 const ELSEWHERE = 'On https://pay.example never pay';

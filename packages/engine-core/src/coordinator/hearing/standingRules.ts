@@ -6,6 +6,7 @@ import { postModelMessage } from '../../ground/postMessage.ts';
 import { ends, plainWords } from '../../reading/words.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
+import type { PlaceMeant } from './placesMeant.ts';
 import { isSameSite } from './targetAddress.ts';
 import type { Incoming } from './wish.ts';
 
@@ -82,12 +83,14 @@ const WHEN_TAKEN_BACK = `All that matters of this list is whether the message en
 /** Never fails. */
 export async function heedRules(
   message: Heard,
-  read: StandingRule,
+  read: StandingRule & PlaceMeant,
   notes: readonly ProjectMemoryItem[],
   isAboutApp = true,
 ): Promise<void> {
-  // "Test staging, there you may order" leaves the live shop as it is.
-  const takenBack = isAboutApp ? notes.filter((_, index) => read.takenBack?.includes(index)) : [];
+  // "Test staging, there you may order" leaves the live shop as it is, and "from now on in production again" does not.
+  const isMeant = ({ text }: ProjectMemoryItem) =>
+    isAboutApp || addressesIn(text).some(url => isSameSite(url, read.testsAt));
+  const takenBack = notes.filter((note, index) => read.takenBack?.includes(index) && isMeant(note));
   for (const note of takenBack) await forgetRule(message, note);
   await keepStandingRule(message, read, isAboutApp);
 }
@@ -111,7 +114,7 @@ async function forgetRule({ runtime }: Heard, note: ProjectMemoryItem): Promise<
 /** All agents of the project read its memory, those of saved plans included. */
 async function keepStandingRule(
   { runtime, session, text }: Heard,
-  { standingRule: quoted }: StandingRule,
+  { standingRule: quoted, testsAt, forbidden }: StandingRule & PlaceMeant,
   isAboutApp: boolean,
 ): Promise<void> {
   if (quoted === undefined) return;
@@ -120,7 +123,12 @@ async function keepStandingRule(
   const rule = isOwn ? quoted : ends(text, MOST_CHARS);
   const { protocol = '', origin, host } = URL.parse(session.config.initialUrl ?? '') ?? {};
   const isOfPlace = isAboutApp && protocol.startsWith('http');
-  const note = isOfPlace ? `${origin} – ${rule}` : rule;
+  // "Always use staging, never production" does not tell the next chat where these are, and "never order" moves no test.
+  const isLeft = testsAt && forbidden?.some(url => isSameSite(url, session.config.initialUrl));
+  const places = isLeft
+    ? ` (said when one test went to ${URL.parse(testsAt)?.origin} instead of ${origin})`
+    : '';
+  const note = isOfPlace ? `${origin} – ${rule}` : `${rule}${places}`;
   try {
     const kept = await runtime.baseDeps.memoryRepo.upsertUnique(session.projectId, note, 'user');
     if (kept.updatedAt > kept.createdAt) return;

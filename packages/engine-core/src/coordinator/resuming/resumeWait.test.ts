@@ -360,7 +360,7 @@ test('nor is it while another agent is still at work', async () => {
   await send(chat, "it's running again");
   await first;
   expect(said(chat).at(-1)).toBe('On my way.');
-  expect(readBy(chat)).not.toContain(QUESTION);
+  expect(readBy(chat)).not.toContain('running again');
   expect(chat.runtime.chat.wait).toMatchObject({ question: QUESTION });
 });
 

@@ -10,7 +10,7 @@ import { wordsBehindRun } from './userWords.ts';
 
 const QUESTION = `Agents test the web apps of a user. They are about to carry out test plans that begin at another address than the one where they work now. Where does the user want these to run? Go by the user's own words: the latest count, and what was said of a place holds until it is taken back. Answer with one token:
 MOVED: where the agents work now. The user wants tests or plans to run there, and the app of these plans is there now. It may have been on another port, machine or environment when they were made.
-WHERE_MADE: where they begin. The user has not said where tests or plans are to run, or wants these at that very address. Or they are for another app, or another part such as its sign-in, that begins in the same environment as the user wants: production, staging or the user's own machine.
+WHERE_MADE: where they begin. The user has not said where tests or plans are to run, or wants these at that very address. Or they are for another app, or another part such as its sign-in, that has not moved since and begins in the same environment as the user wants: production, staging or the user's own machine.
 NOWHERE: all else, and whenever you are not sure. The user hears that they did not run, which is better than work on the real data of production for somebody who wants staging.
 Where the agents worked before was mostly the same app. Other addresses may well be of another one, such as admin.shop.test beside shop.test, or a further port: where the one app runs now says nothing of the other.`;
 

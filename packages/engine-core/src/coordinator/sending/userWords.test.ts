@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { textOf } from '../../runtime/runtime.fixture.ts';
+import { callTool, newCoordinator, say } from '../coordinator.fixture.ts';
 import { CoordinatorTurn } from '../turn.ts';
 import { describeUserWords, laterWords, wordsBehindRun } from './userWords.ts';
 
@@ -42,4 +44,20 @@ test('who has to keep to a time knows how late it is', () => {
   expect(later()).toContain('11 min since');
   expect(later()).toBe('');
   expect(laterWords(turn)()).toBe('');
+});
+
+test('what the user refuses in a whole sentence is heard by later agents with the question', async () => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_TASK_CONTINUATION') : undefined),
+  });
+  const [question, reply] = [
+    'Shall I mail all 4,000 readers?',
+    'No, please never do that, they are real people',
+  ];
+  const send = callTool('spawn_agent', { type: 'explorer', label: 'Editor', prompt: 'Test the editor' });
+  chat.script(callTool('ask_user', { question }), say('All right.'), send, say('Done.'));
+  for (const text of ['Test the newsletter', reply, 'Now its editor'])
+    await chat.runtime.sendMessage(chat.session, text);
+  const agent = chat.requests.find(({ tools }) => tools?.some(({ name }) => name === 'click_at'));
+  expect(textOf(agent!.prompt)).toContain(`(asked: "${question}") ${reply}`);
 });
