@@ -71,7 +71,7 @@ export {
   openNonDraftSessionIds,
   unusedChatsShownAtom,
 } from './chats/tabs/chatTabs.ts';
-export { beginChatWith, openProjectChats } from './chats/tabs/openProjectChats.ts';
+export { openProjectChats } from './chats/tabs/openProjectChats.ts';
 export {
   CHAT_LIMIT_REACHED,
   chatToCloseAtom,

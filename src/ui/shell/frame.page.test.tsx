@@ -11,6 +11,7 @@ import {
   defaultProjectSessionConfig,
   loadProjectsAction,
   MAX_OPEN_CHATS,
+  outgoingOfSessionAtom,
   PlatformProvider,
   planDraftsAtom,
   projectsAtom,
@@ -79,6 +80,13 @@ test('a project that cannot be created says why, leaves nothing behind and can b
     ['Explore example', 'assistant_v2', 'https://example.com'],
     ['Main', 'main', 'https://example.com'],
   ]);
+});
+
+test('a first task is on its way before its chat is shown', async () => {
+  const target = parseTargetUrl('https://shop.example.com') as Target;
+  const { id } = await createStartProject(target, 'specificTask', 'Buy a lamp');
+  const { activeSessionId } = appStore.get(chatTabsOfProjectAtom)(id);
+  expect(appStore.get(outgoingOfSessionAtom)(activeSessionId!)).toMatchObject([{ text: 'Buy a lamp' }]);
 });
 
 test('a password in the address is for the browser alone', async () => {

@@ -55,11 +55,9 @@ export function WelcomeForm({ address = '', proposed, onCreatingChange, children
     setFailure(undefined);
     changeCreating(true);
     try {
-      const project = await createStartProject(target, mode);
+      const project = await createStartProject(target, mode, initialMessage);
       if (initialMessage) empty();
-      await navigate(routePaths.projectAssistant(project.id), {
-        state: initialMessage ? { initialMessage } : undefined,
-      });
+      await navigate(routePaths.projectAssistant(project.id));
     } catch (error) {
       console.error('[StartPage] Failed to create the project:', error);
       setFailure(error instanceof Error ? error.message : String(error));

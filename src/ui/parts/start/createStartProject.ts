@@ -1,4 +1,5 @@
 import {
+  addOutgoingMessage,
   appStore,
   cacheChatSessionAction,
   chatRepo,
@@ -16,8 +17,12 @@ import type { Target } from './targetUrl.ts';
 /** How the first chat begins: the agent looks around by itself, or does what the user asks for. */
 export type StartMode = 'discovery' | 'specificTask';
 
-/** Makes a project for an address, with its first chat open. */
-export async function createStartProject(target: Target, mode: StartMode): Promise<ProjectRecord> {
+/** Makes a project for an address, with its first chat open and the task, if any, on its way to the agent. */
+export async function createStartProject(
+  target: Target,
+  mode: StartMode,
+  task?: string,
+): Promise<ProjectRecord> {
   const { url } = target;
   const now = Date.now();
   const project: ProjectRecord = {
@@ -28,11 +33,16 @@ export async function createStartProject(target: Target, mode: StartMode): Promi
     createdAt: now,
     updatedAt: now,
   };
-  await createWhole(project, target.signIn, () => createFirstChats(project, url, mode));
+  await createWhole(project, target.signIn, () => createFirstChats(project, url, mode, task));
   return project;
 }
 
-async function createFirstChats(project: ProjectRecord, url: string, mode: StartMode): Promise<void> {
+async function createFirstChats(
+  project: ProjectRecord,
+  url: string,
+  mode: StartMode,
+  task?: string,
+): Promise<void> {
   const routingContext: ChatRoutingContext = {
     ...(mode === 'discovery' && { bootstrapSource: 'welcome_url_form' }),
     routingMode: 'mapper_then_coordinator',
@@ -52,6 +62,8 @@ async function createFirstChats(project: ProjectRecord, url: string, mode: Start
     ...tabs,
     [project.id]: { openSessionIds: [exploring.id], activeSessionId: exploring.id, draftSessionIds: [] },
   }));
+  // It does not wait for the chat to be shown: whoever clicks elsewhere before that would lose it.
+  if (task) addOutgoingMessage(exploring.id, { text: task, attachments: [] });
   trackEvent('coordinator_started', exploring.id, {
     entry_path: mode === 'discovery' ? 'welcome_full_discovery' : 'welcome_specific_task',
     target_domain: URL.parse(url)?.hostname,

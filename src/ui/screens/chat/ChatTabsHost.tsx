@@ -1,6 +1,5 @@
 import {
   activateChatTabAction,
-  beginChatWith,
   chatTabsOfProjectAtom,
   closeChat,
   noteProjectVisitAction,
@@ -10,7 +9,6 @@ import {
 } from '@zorvanta/platform';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useNavigate } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { EmptyState } from '../../kit/EmptyState.tsx';
 import { IS_MAC } from '../../kit/keyNames.ts';
@@ -21,13 +19,11 @@ import { ProjectAssistantV2 } from './ProjectAssistantV2.tsx';
 
 export interface ChatTabsHostProps {
   projectId: string;
-  /** What the start page was told to test. */
-  initialMessage?: string;
 }
 
 /** A project's open chats, one of them on the screen. The tabs themselves are in the sidebar. */
-export function ChatTabsHost({ projectId, initialMessage }: ChatTabsHostProps) {
-  const isReady = useOpenedChats(projectId, initialMessage);
+export function ChatTabsHost({ projectId }: ChatTabsHostProps) {
+  const isReady = useOpenedChats(projectId);
   const { activeSessionId } = useAtomValue(chatTabsOfProjectAtom)(projectId);
   useChatShortcuts(projectId);
   useNotedVisit(projectId);
@@ -37,10 +33,9 @@ export function ChatTabsHost({ projectId, initialMessage }: ChatTabsHostProps) {
   return <ProjectAssistantV2 key={activeSessionId} projectId={projectId} sessionId={activeSessionId} />;
 }
 
-/** False until the chats are there and the first message, if any, is on its way. */
-function useOpenedChats(projectId: string, initialMessage: string | undefined): boolean {
+/** False until the chats are there. */
+function useOpenedChats(projectId: string): boolean {
   const [isReady, setIsReady] = useState(false);
-  const navigate = useNavigate();
   const isOpening = useRef(false);
 
   const open = useEffectEvent(async () => {
@@ -48,11 +43,6 @@ function useOpenedChats(projectId: string, initialMessage: string | undefined): 
     isOpening.current = true;
     try {
       await openProjectChats(projectId);
-      if (initialMessage) {
-        await beginChatWith(projectId, initialMessage);
-        // The browser keeps this state over a reload, and would begin the chat again.
-        await navigate('.', { replace: true, state: null });
-      }
     } catch (error) {
       console.error('[ChatTabsHost] The chats could not be opened:', error);
     }

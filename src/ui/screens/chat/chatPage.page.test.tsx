@@ -21,7 +21,7 @@ import type { AttachmentMeta } from '@zorvanta/shared-types';
 import axe from 'axe-core';
 import { createStore, Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
-import { createMemoryRouter, MemoryRouter, RouterProvider, useLocation } from 'react-router';
+import { createMemoryRouter, MemoryRouter, RouterProvider } from 'react-router';
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render, renderHook } from 'vitest-browser-react';
@@ -30,6 +30,7 @@ import '../../kit/base.css';
 import { AssistantSessionController } from '@zorvanta/platform';
 import { ClosingChat } from '../../shell/ClosingChat.tsx';
 import { ChatTabsHost } from './ChatTabsHost.tsx';
+import { beginChat } from './chatStage.fixture.tsx';
 import { useTranscriptHost } from './useTranscriptHost.ts';
 
 let platform: PlatformContextValue;
@@ -53,13 +54,9 @@ beforeEach(async () => {
   });
 });
 
-function Route() {
-  return <ChatTabsHost projectId={projectId} initialMessage={useLocation().state?.initialMessage} />;
-}
-
-async function open(state?: { initialMessage: string }) {
-  const entry = { pathname: '/chat', state };
-  const router = createMemoryRouter([{ path: '/chat', element: <Route /> }], { initialEntries: [entry] });
+async function open(message?: string) {
+  if (message) await beginChat(projectId, message);
+  const router = createMemoryRouter([{ path: '/', element: <ChatTabsHost projectId={projectId} /> }]);
   const page = await render(
     <StrictMode>
       <StoreProvider store={appStore}>
@@ -72,7 +69,7 @@ async function open(state?: { initialMessage: string }) {
       </StoreProvider>
     </StrictMode>,
   );
-  return { page, router, box: page.getByRole('textbox', { name: 'Message' }) };
+  return { page, box: page.getByRole('textbox', { name: 'Message' }) };
 }
 
 const openChats = () => appStore.get(chatTabsOfProjectAtom)(projectId).openSessionIds;
@@ -83,9 +80,8 @@ async function storedUserTexts(): Promise<(string | undefined)[]> {
 }
 
 test('the start page’s message is sent once, in the first chat, and not again when the page is opened anew', async () => {
-  const { page, router } = await open({ initialMessage: 'Look at the search' });
+  const { page } = await open('Look at the search');
   await expect.element(page.getByText('The search works.')).toBeVisible();
-  expect(router.state.location.state).toBeNull();
 
   await userEvent.keyboard('{Control>}t{/Control}');
   await expect.element(page.getByText('What are we testing?')).toBeVisible();
@@ -212,7 +208,7 @@ test('a changed message keeps its files and takes the place of everything after 
 
 test('a changed message stands in the message box when no agent can be had', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const before = await open({ initialMessage: 'Look at the search' });
+  const before = await open('Look at the search');
   await expect.element(before.page.getByText('The search works.')).toBeVisible();
   await before.page.unmount();
   const start = vi.spyOn(getAgentOrchestrator()!, 'getOrCreateAgent').mockRejectedValue(new Error('full'));
@@ -250,7 +246,7 @@ test('a message that waits for a key offers no editor whose words would be lost'
 });
 
 test('a card of an earlier turn does not stop agents without a question', async () => {
-  const { page } = await open({ initialMessage: 'Show the findings' });
+  const { page } = await open('Show the findings');
   const retest = page.getByRole('button', { name: 'Re-test issue' }).first();
   await expect.element(retest).toBeVisible();
   await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
@@ -264,7 +260,7 @@ test('a card of an earlier turn does not stop agents without a question', async 
 });
 
 test('a confirmed issue is tested again from its card', async () => {
-  const { page } = await open({ initialMessage: 'Show the findings' });
+  const { page } = await open('Show the findings');
   await userEvent.click(page.getByRole('button', { name: 'Confirm', exact: true }).first());
   const row = page.getByRole('listitem').filter({ hasText: 'Saved' });
   await userEvent.click(row.getByRole('button', { name: 'Re-test issue' }));
@@ -294,7 +290,7 @@ test('what an agent of another window says in this chat shows here, too', async 
 });
 
 test('a chat is not closed over a working agent without a question', async () => {
-  const { page } = await open({ initialMessage: 'Look at the search' });
+  const { page } = await open('Look at the search');
   await expect.element(page.getByRole('button', { name: 'Stop' })).toBeVisible();
   await userEvent.keyboard('{Control>}w{/Control}');
   await userEvent.click(page.getByRole('button', { name: 'Cancel' }));
@@ -306,7 +302,7 @@ test('a chat is not closed over a working agent without a question', async () =>
 
 test('a chat that cannot be read does not look empty, and is there at the next try', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const before = await open({ initialMessage: 'Look at the search' });
+  const before = await open('Look at the search');
   await expect.element(before.page.getByText('The search works.')).toBeVisible();
   await before.page.unmount();
   const read = vi.spyOn(chatRepo, 'listMessages').mockRejectedValue(new Error('blocked'));
@@ -321,7 +317,7 @@ test('a chat that cannot be read does not look empty, and is there at the next t
 });
 
 test('what is typed after "New chat" stands in the new chat, however slow the disk is, and leaves when it is stored', async () => {
-  const { page, box } = await open({ initialMessage: 'Look at the search' });
+  const { page, box } = await open('Look at the search');
   await expect.element(page.getByText('The search works.')).toBeVisible();
   const [old] = openChats();
   const isStored = Promise.withResolvers<void>();
@@ -352,7 +348,7 @@ test('the start page’s message is back in the message box when its chat could 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = vi.spyOn(chatRepo, 'createSession').mockRejectedValue(new Error('full'));
   onTestFinished(() => store.mockRestore());
-  const { page, box } = await open({ initialMessage: 'Look at the search' });
+  const { page, box } = await open('Look at the search');
   await expect.element(box).toHaveValue('Look at the search');
   store.mockRestore();
   await userEvent.click(page.getByRole('button', { name: 'Send' }));
@@ -360,7 +356,7 @@ test('the start page’s message is back in the message box when its chat could 
 });
 
 test('a lost turn can be run again, also after a look at something else, and nothing is out of reach', async () => {
-  const before = await open({ initialMessage: 'The connection gets lost' });
+  const before = await open('The connection gets lost');
   await expect.element(before.page.getByRole('button', { name: 'Run again' })).toBeVisible();
   await before.page.unmount();
   const { page } = await open();

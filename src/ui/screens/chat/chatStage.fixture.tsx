@@ -1,6 +1,9 @@
 // The whole chat page, with agents that play recorded turns.
 import {
+  addOutgoingMessage,
   appStore,
+  chatTabsOfProjectAtom,
+  openProjectChats,
   type PlatformContextValue,
   PlatformProvider,
   startPlatform,
@@ -8,7 +11,7 @@ import {
 } from '@zorvanta/platform';
 import { Provider as StoreProvider } from 'jotai';
 import { StrictMode } from 'react';
-import { createMemoryRouter, RouterProvider, useLocation, useParams } from 'react-router';
+import { createMemoryRouter, RouterProvider, useParams } from 'react-router';
 import { render } from 'vitest-browser-react';
 import { installReplayAgents } from '../../../../tests/stand/replay/replayAgent.ts';
 import '../../kit/base.css';
@@ -37,19 +40,23 @@ export async function createProject(): Promise<string> {
   return id;
 }
 
+/** As the start page does it. */
+export async function beginChat(projectId: string, text: string): Promise<void> {
+  await openProjectChats(projectId);
+  const { activeSessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+  addOutgoingMessage(activeSessionId!, { text, attachments: [] });
+}
+
 /** `message` is sent in a new chat; without one, the project's latest chat is opened. */
 export async function openChatPage(projectId: string, message?: string) {
   const services = await platform!;
-  const entry = {
-    pathname: routePaths.projectAssistant(projectId),
-    state: message ? { initialMessage: message } : undefined,
-  };
+  if (message) await beginChat(projectId, message);
   const router = createMemoryRouter(
     [
       { path: '/projects/:projectId/v2', element: <ChatRoute /> },
       { path: '*', element: <p>Another page</p> },
     ],
-    { initialEntries: [entry] },
+    { initialEntries: [routePaths.projectAssistant(projectId)] },
   );
   const page = await render(
     <StrictMode>
@@ -68,5 +75,5 @@ export async function openChatPage(projectId: string, message?: string) {
 
 function ChatRoute() {
   const { projectId = '' } = useParams();
-  return <ChatTabsHost projectId={projectId} initialMessage={useLocation().state?.initialMessage} />;
+  return <ChatTabsHost projectId={projectId} />;
 }

@@ -1,8 +1,9 @@
 import { llmAccessService } from '@zorvanta/platform';
 import { useEffect, useRef, useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useLocation } from 'react-router';
 import { Button } from '../../kit/Button.tsx';
 import { SettingRow } from '../../kit/SettingRow.tsx';
+import { useLeaveSettings } from '../../parts/account/SettingsFrame.tsx';
 import type { ForWaitingWork } from '../../parts/account/SetupAccess.tsx';
 import { DeletionDialog } from '../../parts/page/DeletionDialog.tsx';
 import { KeyForm } from './KeyForm.tsx';
@@ -29,7 +30,7 @@ export function ProviderKey({ provider, isStored, isInactive }: ProviderKeyProps
   }, [isForm]);
 
   const close = () => setOpen(undefined);
-  const navigate = useNavigate();
+  const leave = useLeaveSettings();
   const { isWorkWaiting } = (useLocation().state ?? {}) as ForWaitingWork;
   return (
     <>
@@ -56,7 +57,7 @@ export function ProviderKey({ provider, isStored, isInactive }: ProviderKeyProps
           provider={provider}
           isStored={isStored}
           onClose={close}
-          onSaved={() => (isWorkWaiting ? navigate(-1) : close())}
+          onSaved={isWorkWaiting ? leave : close}
         />
       )}
       {open === 'removal' && (

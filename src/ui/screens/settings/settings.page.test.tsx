@@ -14,7 +14,7 @@ import {
   syncStatusAtom,
 } from '@zorvanta/platform';
 import { Provider as StoreProvider } from 'jotai';
-import { createMemoryRouter } from 'react-router';
+import { createMemoryRouter, type InitialEntry } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -27,13 +27,13 @@ import { KeyForm } from './KeyForm.tsx';
 import { KEY_PROVIDERS } from './keyProviders.ts';
 
 let platform: PlatformContextValue;
-const router = (path: string) => createMemoryRouter(AppRoutes, { initialEntries: [path] });
+const router = (visited: InitialEntry[]) => createMemoryRouter(AppRoutes, { initialEntries: visited });
 
-const show = (path: string) =>
+const show = (...visited: InitialEntry[]) =>
   render(
     <StoreProvider store={appStore}>
       <PlatformProvider {...platform}>
-        <RouterProvider router={router(path)} />
+        <RouterProvider router={router(visited)} />
       </PlatformProvider>
     </StoreProvider>,
   );
@@ -77,6 +77,19 @@ test('a message that waits for a key leaves by itself once there is one', async 
   const chats = await chatRepo.listSessions(project!.id);
   const messages = await Promise.all(chats.map(({ id }) => chatRepo.listMessages(id)));
   expect(messages.flat().filter(({ role }) => role === 'user')).toHaveLength(1);
+});
+
+test('who goes back while the key is being saved is led no further', async () => {
+  const saving = Promise.withResolvers<void>();
+  vi.spyOn(llmAccessService, 'setProviderApiKey').mockReturnValueOnce(saving.promise);
+  await show('/', '/projects/new', { pathname: '/settings', state: { isWorkWaiting: true } });
+  await button('Add Gemini Key').click();
+  await userEvent.keyboard('AIza-mine{Enter}');
+  await expect.element(button('Saving...')).toBeVisible();
+  (button('Back').element() as HTMLElement).click();
+  saving.resolve();
+  // Of the page before the settings. The start page has a link of that name, or none.
+  await expect.element(button('Advanced config')).toBeVisible();
 });
 
 test('while the user’s sign-in has ended by itself, nobody sees or removes their key', async () => {
