@@ -52,8 +52,8 @@ interface Name {
 }
 
 /** As long as before, with the contents of the quotation marks left out: those may say anything. */
-export const maskQuotes = (text: string): string =>
-  quotesIn(text, 1).reduce(
+export const maskQuotes = (text: string, quotes = quotesIn(text, 1)): string =>
+  quotes.reduce(
     (rest, { start, end }) => rest.slice(0, start) + '"'.repeat(end - start) + rest.slice(end),
     text,
   );
@@ -61,7 +61,7 @@ export const maskQuotes = (text: string): string =>
 /** Sentence by sentence. */
 function namesIn(text: string): Name[] {
   const quotes = quotesIn(text, 1);
-  const masked = maskQuotes(text);
+  const masked = maskQuotes(text, quotes);
   return [...masked.matchAll(/(?:[^.!?;\n]|[.!?;](?!\s|$))+/g)].flatMap(({ 0: sentence, index }) => {
     const names = quotes.filter(({ start }) => index <= start && start < index + sentence.length);
     const ends = [index, ...names.map(({ end }) => end)];

@@ -46,7 +46,7 @@ export interface PlacedRun extends ChildState {
 }
 
 /** What passes in one place, or in one size, may fail in another. */
-export const withPlace = async (runtime: LeadAgent, child: ChildState): Promise<PlacedRun> => ({
+export const asPlacedRun = async (runtime: LeadAgent, child: ChildState): Promise<PlacedRun> => ({
   ...child,
   place: child.run?.startUrl,
   layout: await layoutOfRun(runtime, child.run?.id ?? ''),
@@ -79,43 +79,8 @@ export async function latestRuns(
   const { baseDeps } = runtime;
   const plans = (await baseDeps.testPlanV2Repo?.list?.(projectId).catch(() => [])) ?? [];
   // A run without a verdict changes nothing about the one before it.
-  const known = await Promise.all(runs.filter(isDecided).map(child => withPlace(runtime, child)));
-  const failed = plans.map(async (plan): Promise<ChildState[]> => {
-    const ownRuns = known.filter(({ planId }) => planId === plan.id);
-    const ownUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
-    // Older records do not tell where they began.
-    const ofPlan = (await runsElsewhere(runtime, plan.id)).map(run => ({
-      ...run,
-      place: run.place ?? ownUrl,
-    }));
-    const isLatest = (run: TestPlanV2Run, index: number) =>
-      ofPlan.findIndex(
-        other => areInOneSize(other.layout, run.layout) && areInOnePlace(other.place, run.place),
-      ) === index;
-    // Neither the plan's own place nor that of this chat is a preview that may be gone.
-    const settles = (later: Pick<TestPlanV2Run, 'place' | 'layout'>, failure: TestPlanV2Run) =>
-      [ownUrl ?? initialUrl, initialUrl].every(home => canSettle(later, failure, home));
-    const isMended = (failure: TestPlanV2Run) =>
-      ofPlan.some(
-        run => hasPassed(runVerdict(run)) && run.createdAt > failure.createdAt && settles(run, failure),
-      );
-    // The own run at the same place is told as it fares now.
-    const isTold = (failure: TestPlanV2Run) =>
-      ownRuns.some(
-        own =>
-          settles(own, failure) &&
-          (areInOnePlace(own.place, failure.place) || own.startTime > failure.createdAt),
-      );
-    return ofPlan.filter(isLatest).flatMap((last): ChildState[] => {
-      if (runVerdict(last) !== 'fail' || isMended(last) || isTold(last)) return [];
-      // Beside a pass in this chat, nobody would know which one has failed.
-      const size = ownRuns.length > 0 && tellSize(last.layout);
-      const label = [labelOfRun(plan.title), size].filter(Boolean).join(', ');
-      const child = { id: last.id, label, type: 'runner', planId: plan.id } as const;
-      const run = { startUrl: last.place, ...endOf(last) };
-      return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
-    });
-  });
+  const known = await Promise.all(runs.filter(isDecided).map(child => asPlacedRun(runtime, child)));
+  const failed = plans.map(plan => failuresElsewhere(runtime, plan, known, initialUrl));
   const own = runs.map(
     async (child): Promise<ChildState[]> =>
       (await isGone(runtime, child)) ? [] : [await asItFaresNow(runtime, child)],
@@ -129,6 +94,52 @@ export async function latestRuns(
       return plan ? withoutChangedChecks(known, plan) : known;
     }),
   );
+}
+
+/**
+ * Of one plan, by place and size, and without those that a later pass has settled. `runsHere` are told by themselves, and
+ * `home` is where this chat tests.
+ */
+async function failuresElsewhere(
+  runtime: LeadAgent,
+  plan: TestPlanRecord,
+  runsHere: readonly PlacedRun[],
+  home: string | undefined,
+): Promise<ChildState[]> {
+  const ownRuns = runsHere.filter(({ planId }) => planId === plan.id);
+  const ownUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
+  // Older records do not tell where they began.
+  const ofPlan = (await runsElsewhere(runtime, plan.id)).map(run => ({
+    ...run,
+    place: run.place ?? ownUrl,
+  }));
+  const isLatest = (run: TestPlanV2Run, index: number) =>
+    ofPlan.findIndex(
+      other => areInOneSize(other.layout, run.layout) && areInOnePlace(other.place, run.place),
+    ) === index;
+  // Neither the plan's own place nor that of this chat is a preview that may be gone.
+  const settles = (later: Pick<TestPlanV2Run, 'place' | 'layout'>, failure: TestPlanV2Run) =>
+    [ownUrl ?? home, home].every(url => canSettle(later, failure, url));
+  const isMended = (failure: TestPlanV2Run) =>
+    ofPlan.some(
+      run => hasPassed(runVerdict(run)) && run.createdAt > failure.createdAt && settles(run, failure),
+    );
+  // The own run at the same place is told as it fares now.
+  const isTold = (failure: TestPlanV2Run) =>
+    ownRuns.some(
+      own =>
+        settles(own, failure) &&
+        (areInOnePlace(own.place, failure.place) || own.startTime > failure.createdAt),
+    );
+  return ofPlan.filter(isLatest).flatMap((last): ChildState[] => {
+    if (runVerdict(last) !== 'fail' || isMended(last) || isTold(last)) return [];
+    // Beside a pass in this chat, nobody would know which one has failed.
+    const size = ownRuns.length > 0 && tellSize(last.layout);
+    const label = [labelOfRun(plan.title), size].filter(Boolean).join(', ');
+    const child = { id: last.id, label, type: 'runner', planId: plan.id } as const;
+    const run = { startUrl: last.place, ...endOf(last) };
+    return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
+  });
 }
 
 /** What the plan expects no longer needs no word, and its last run has failed by nothing else all the same. */

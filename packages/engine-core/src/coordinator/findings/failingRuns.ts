@@ -2,7 +2,7 @@
 // since, until they pass or are gone. Who has dismissed what they show has judged that already.
 import { type ChatSession, hasPassed, runVerdict } from '@zorvanta/shared-types';
 import type { ChildState } from '../../contracts/coordinator.ts';
-import { lastRunElsewhere, latestRuns, type PlacedRun, withPlace } from '../chat/runsElsewhere.ts';
+import { asPlacedRun, lastRunElsewhere, latestRuns, type PlacedRun } from '../chat/runsElsewhere.ts';
 import { areInOnePlace, isDecided, verdictOf } from '../chat/runsInWords.ts';
 import { areInOneSize } from '../chat/settledFailures.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -16,7 +16,7 @@ export async function failingRuns(runtime: LeadAgent, session: ChatSession): Pro
   const isOfApp = await readApp(runtime, session, places);
   const failing = failed.filter((_, index) => isOfApp(places[index]));
   const own = [...turn.earlierRuns, ...turn.childStates.values()].filter(isDecided);
-  const runsHere = await Promise.all(own.map(child => withPlace(runtime, child)));
+  const runsHere = await Promise.all(own.map(child => asPlacedRun(runtime, child)));
   const areSettled = await Promise.all(failing.map(child => isSettled(runtime, session, child, runsHere)));
   return failing.filter((_, place) => !areSettled[place]).map(child => placed(child, session));
 }
@@ -41,7 +41,7 @@ async function isSettled(
   runsHere: readonly PlacedRun[],
 ): Promise<boolean> {
   const { planId = '', startTime, run } = failure;
-  const { place, layout } = await withPlace(runtime, failure);
+  const { place, layout } = await asPlacedRun(runtime, failure);
   const same = runsHere.filter(later => later.planId === planId && areInOneSize(later.layout, layout));
   const { childStates } = runtime.turn;
   if (same.some(later => childStates.has(later.id) && areInOnePlace(later.place, place))) return true;

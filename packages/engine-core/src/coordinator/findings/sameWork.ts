@@ -57,7 +57,7 @@ export const runsOfWork = (turn: CoordinatorTurn): ChildState[] =>
       run.startTime >= workBeganAt(turn) && run.startTime > lastFindingsAt(turn) && !wasRunAgain(turn, run),
   );
 
-export const wasRunAgain = ({ childStates }: CoordinatorTurn, earlier: ChildState): boolean =>
+const wasRunAgain = ({ childStates }: CoordinatorTurn, earlier: ChildState): boolean =>
   [...childStates.values()].some(later => isRepeatedBy(earlier, later));
 
 // ---- What it has found

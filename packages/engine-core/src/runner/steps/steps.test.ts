@@ -177,6 +177,16 @@ test.each<[string, Partial<PlanStep>, string, object, object]>([
   expect(app.requests.at(-1)!.args).toMatchObject(typed);
 });
 
+/** The app answers the latest password. */
+function refuseSignIn({ loopEvidence }: Awaited<ReturnType<typeof begin>>['runtime']): void {
+  const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
+  loopEvidence.recentActionsForEvidence.push({
+    timestamp: 1,
+    toolName: 'type_project_credential_at',
+    events: { recentWrites: [refused] },
+  });
+}
+
 test.each<[string, string, Partial<PlanStep>]>([
   ['exploration_blocked', 'awaiting_user_guidance', { text: 'Sign in as Staff Manager' }],
   ['run_complete', 'ok', { text: 'Sign in', authRole: 'login', credentialRole: 'staff manager' }],
@@ -186,12 +196,7 @@ test.each<[string, string, Partial<PlanStep>]>([
     const { run, runtime, call } = await begin({ type: 'action', text: '', ...step });
     run.accounts = [...ACCOUNTS, { name: 'boss@shop.test (2)' }];
     await call('type_project_credential_at', { label: 'Password', credentialName: 'Guest' });
-    const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
-    runtime.loopEvidence.recentActionsForEvidence.push({
-      timestamp: 1,
-      toolName: 'type_project_credential_at',
-      events: { recentWrites: [refused] },
-    });
+    refuseSignIn(runtime);
     const block = { stepIndex: 1, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
     const stepResults = [
       { stepIndex: 1, status: 'failed', note: 'It says 401' },
@@ -220,12 +225,7 @@ test.each([
   await call('type_project_credential_at', { label: 'Password', credentialName: first });
   await call('signal_step', { stepIndex: 2 });
   await call('type_project_credential_at', { label: 'Password', credentialName: second });
-  const refused = { method: 'POST', url: 'https://shop.test/sign-in', status: 401, durationMs: 1 };
-  runtime.loopEvidence.recentActionsForEvidence.push({
-    timestamp: 1,
-    toolName: 'type_project_credential_at',
-    events: { recentWrites: [refused] },
-  });
+  refuseSignIn(runtime);
   const block = { stepIndex: 2, attempted: 'To sign in', obstacle: 'It says 401', question: 'What now?' };
   expect(await call('exploration_blocked', block)).toMatchObject({ status });
 });
