@@ -36,7 +36,7 @@ export * from './contracts/services.ts';
 export * from './contracts/sink.ts';
 export { cardsOf } from './coordinator/chat/cards.ts';
 export { areInOnePlace } from './coordinator/chat/runsInWords.ts';
-export { canSettle } from './coordinator/chat/settledFailures.ts';
+export { canSettle, isOver } from './coordinator/chat/settledFailures.ts';
 export { findingsAsShown, shownVerdict } from './coordinator/chat/shownVerdict.ts';
 export * from './coordinator/coordinatorRuntime.ts';
 export { asksToGoOn } from './coordinator/hearing/goOn.ts';

@@ -75,8 +75,8 @@ export interface FindingsCheckpointData {
   /** Addresses of the app that agents were sent to. None for an app on a phone. */
   places?: string[];
   verdict: FindingsVerdict;
-  /** Saved plans that had failed before, and the verdict that counts once they pass. */
-  failing_plans?: { ids: string[]; once_they_pass: FindingsVerdict };
+  /** Saved plans that had failed before, and the verdict that counts once they pass. `home` is where the chat tested. */
+  failing_plans?: { ids: string[]; home?: string; once_they_pass: FindingsVerdict };
   suggestions?: FindingsSuggestion[];
   reported_issues?: FindingsIssue[];
   /** The app has something to sign in to; absent when that could not be found out. */

@@ -1,6 +1,6 @@
 // What a plan's runs come to, for lists of hundreds of plans: a few records a plan, read when somebody looks at it.
-import { areInOnePlace, canSettle, resolveSavedPlanInitialUrl } from '@zorvanta/engine-core';
-import { hasPassed, isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
+import { areInOnePlace, canSettle, isOver, resolveSavedPlanInitialUrl } from '@zorvanta/engine-core';
+import { isDecisive, isSuperseded, runVerdict, type TestPlanV2Run } from '@zorvanta/shared-types';
 import { atom, type Getter, type Setter } from 'jotai';
 import { getWebClient } from '../bridge/webClient.ts';
 import { projectByIdAtom } from '../projects/projects.ts';
@@ -22,28 +22,32 @@ export interface LastVerdict {
 
 export const lastVerdictOf = atomPerKey((_testPlanId: string) => atom<LastVerdict>({}));
 
+const appUrlOf = (get: Getter, projectId: string): string | undefined =>
+  get(projectByIdAtom)(projectId)?.defaultUrl ?? undefined;
+
 /** Where the application begins that the plan tests by itself. */
 const ownUrlOf = (get: Getter, { testPlanId, projectId }: TestPlanV2Run): string | undefined => {
   const plan = get(testPlansAtom)[projectId]?.find(({ id }) => id === testPlanId);
-  const appUrl = get(projectByIdAtom)(projectId)?.defaultUrl ?? undefined;
+  const appUrl = appUrlOf(get, projectId);
   return (plan && resolveSavedPlanInitialUrl(appUrl, plan)) || appUrl;
 };
 
-/** The latest failure that nothing has settled since: not a run that was stopped, nor a pass on staging. */
+/** The latest failure that nothing has settled since, for whoever tests at `home`: not a run that was stopped. */
+export function findStandingFailure(
+  get: Getter,
+  testPlanId: string,
+  home?: string,
+): TestPlanV2Run | undefined {
+  const { judged = [] } = get(lastVerdictOf(testPlanId));
+  const isSettled = (run: TestPlanV2Run) =>
+    isOver(run, judged, ownUrlOf(get, run), home ?? appUrlOf(get, run.projectId));
+  return judged
+    .filter(run => runVerdict(run) === 'fail' && !isSettled(run))
+    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
+}
+
 export const standingFailureOf = atomPerKey((testPlanId: string) =>
-  atom((get): TestPlanV2Run | undefined => {
-    const { judged = [] } = get(lastVerdictOf(testPlanId));
-    const isSettled = (failure: TestPlanV2Run) =>
-      judged.some(
-        run =>
-          hasPassed(runVerdict(run)) &&
-          run.createdAt > failure.createdAt &&
-          canSettle(run, failure, ownUrlOf(get, failure)),
-      );
-    return judged
-      .filter(run => runVerdict(run) === 'fail' && !isSettled(run))
-      .toSorted((one, other) => other.createdAt - one.createdAt)[0];
-  }),
+  atom(get => findStandingFailure(get, testPlanId)),
 );
 
 /** Where a run was, if not in the plan's own place: what has failed on staging is not broken for everybody. */

@@ -82,8 +82,8 @@ export interface Breakage {
   failedSteps: string[];
 }
 
-/** `points` of one plan, oldest first. `ownUrl` is where it usually runs. */
-export function readRunHistory(points: readonly RunPoint[], ownUrl?: string): RunHistory {
+/** `points` of one plan, oldest first. `ownUrl` is where it usually runs, and `appUrl` where its project's app is. */
+export function readRunHistory(points: readonly RunPoint[], ownUrl?: string, appUrl?: string): RunHistory {
   const decisive = points.filter(({ verdict }) => isDecisive(verdict));
   const passCount = decisive.filter(({ verdict }) => hasPassed(verdict)).length;
   const changes = decisive.filter(
@@ -93,15 +93,15 @@ export function readRunHistory(points: readonly RunPoint[], ownUrl?: string): Ru
     lastVerdict: decisive.at(-1),
     passRate: decisive.length > 0 ? passCount / decisive.length : undefined,
     isFlaky: changes.length >= 2,
-    broken: readBreakage(decisive, ownUrl),
+    broken: readBreakage(decisive, ownUrl, appUrl),
   };
 }
 
-function readBreakage(decisive: readonly RunPoint[], ownUrl?: string): Breakage | undefined {
+function readBreakage(decisive: readonly RunPoint[], ownUrl?: string, appUrl?: string): Breakage | undefined {
   let open: Omit<Breakage, 'failedSteps'>[] = [];
   const passes: RunPoint[] = [];
   for (const point of decisive) {
-    const isHere = ({ run }: RunPoint) => canSettle(point.run, run, ownUrl);
+    const isHere = ({ run }: RunPoint) => canSettle(point.run, run, ownUrl, appUrl);
     const known = open.find(({ newest }) => isHere(newest));
     if (point.verdict !== 'fail') {
       open = open.filter(({ newest }) => !isHere(newest) || !isMended(newest, point));

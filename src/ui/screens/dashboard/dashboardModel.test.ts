@@ -69,23 +69,36 @@ test.each([
   expect(history?.broken?.since.run).toBe(since === undefined ? undefined : all[since]);
 });
 
-test.each<[string, Partial<TestPlanV2Run>, number, string?]>([
+test.each<[string, Partial<TestPlanV2Run>, number, string?, string?]>([
   ['the same place', {}, 0],
   ['staging', { place: 'https://staging.shop.test/' }, 1],
+  [
+    'staging, where the project is',
+    { place: 'https://staging.shop.test/' },
+    0,
+    undefined,
+    'https://staging.shop.test/',
+  ],
   ['the size of a phone', { layout: 'mobile' }, 1],
   ['production, after a preview', { place: 'https://shop.test/' }, 0, 'https://preview-1.shop.test/'],
   // Older runs, and those that a web service has cut short.
   ['an unknown place', { place: undefined, layout: undefined }, 0],
-])('a plan that has failed passes in %s', (_, fields, count, place = 'https://shop.test/') => {
-  const usual = { place, layout: 'big_laptop' } as const;
-  const appUrl = 'https://shop.test/';
-  const runs = [
-    run(NOW - HOUR),
-    run(NOW, { ...usual, status: 'failed', stepResults: results({ Pay: 'failed' }) }),
-    run(NOW + HOUR, { ...usual, stepResults: results({ Pay: 'passed' }), ...fields }),
-  ];
-  expect(brokenPlans(planHistories(runPoints(runs), PLANS, NOW, 7, { appUrl }))).toHaveLength(count);
-});
+])(
+  'a plan that has failed passes in %s',
+  (_, fields, count, place = 'https://shop.test/', appUrl = 'https://shop.test/') => {
+    const usual = { place, layout: 'big_laptop' } as const;
+    const plans = PLANS.map(plan => ({
+      ...plan,
+      steps: [{ type: 'setup' as const, text: 'Open https://shop.test/' }],
+    }));
+    const runs = [
+      run(NOW - HOUR),
+      run(NOW, { ...usual, status: 'failed', stepResults: results({ Pay: 'failed' }) }),
+      run(NOW + HOUR, { ...usual, stepResults: results({ Pay: 'passed' }), ...fields }),
+    ];
+    expect(brokenPlans(planHistories(runPoints(runs), plans, NOW, 7, { appUrl }))).toHaveLength(count);
+  },
+);
 
 test('what broke is told with the steps that passed before, however the plan was edited since', () => {
   const before = results({ 'Open  the Cart': 'passed', Pay: 'warning', 'Old step': 'passed' });

@@ -87,7 +87,7 @@ export function planHistories(
       title: titleOf(planId, plan, deleted),
       points: oldestFirst,
       latest: oldestFirst.at(-1)!,
-      ...readRunHistory(oldestFirst, (plan && resolveSavedPlanInitialUrl(appUrl, plan)) || appUrl),
+      ...readRunHistory(oldestFirst, (plan && resolveSavedPlanInitialUrl(appUrl, plan)) || appUrl, appUrl),
     };
   }).sort(byLatestRun);
 }

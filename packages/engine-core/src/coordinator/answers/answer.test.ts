@@ -268,7 +268,7 @@ test('a blocker that the user has opened again speaks against a release, though 
 });
 
 test.each([
-  ['passed', 'No saved plan fails any more.'],
+  ['passed', 'No saved plan speaks against a release any more.'],
   ['failed', 'Saved plans: 1 failed (Search).'],
 ] as const)('an old card speaks of a failing plan, which has %s since', async (status, words) => {
   const chat = newChat(text => (text.endsWith('?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_TASK_SPECIFIC'));

@@ -1,7 +1,6 @@
 // Saved plans also run from their own pages and in other chats, and how they fare there counts in this one.
 import {
   type ChatSession,
-  hasPassed,
   type IssueRecord,
   isDecisive,
   runVerdict,
@@ -13,44 +12,52 @@ import { findDismissedCauses } from '../../issues/dismissedCauses.ts';
 import { resolveSavedPlanInitialUrl } from '../../plans/planAddresses.ts';
 import type { LeadAgent } from '../lead.ts';
 import { areInOnePlace, isDecided, labelOfRun, tellSize, verdictOf } from './runsInWords.ts';
-import { areInOneSize, canSettle } from './settledFailures.ts';
+import { areInOneSize, isOver } from './settledFailures.ts';
 
 /** Of one plan. A project may have hundreds of them, each with years of runs. */
 const MOST_RUNS = 50;
 
 /** Those that came to a verdict, the latest first. */
-async function runsElsewhere({ baseDeps, sessionId }: LeadAgent, planId: string): Promise<TestPlanV2Run[]> {
+async function decidedRuns({ baseDeps }: LeadAgent, planId: string): Promise<TestPlanV2Run[]> {
   const runs = (await baseDeps.testPlanV2RunRepo?.list?.(planId, MOST_RUNS).catch(() => [])) ?? [];
-  return runs.filter(run => !run.sessionId.startsWith(`${sessionId}:`) && isDecisive(runVerdict(run)));
+  return runs.filter(run => isDecisive(runVerdict(run)));
 }
 
-/** The last one at that address and in the size of that run: what passes on staging or on a phone may fail elsewhere. */
+/** The last one in no turn of this chat, at that address and in the size of that run: what passes on staging or on a phone may fail elsewhere. */
 export async function lastRunElsewhere(
   runtime: LeadAgent,
   planId: string,
   { address, runId = '', since = 0 }: { address?: string; runId?: string; since?: number },
 ): Promise<TestPlanV2Run | undefined> {
-  const runs = await runsElsewhere(runtime, planId);
+  const runs = await decidedRuns(runtime, planId);
   const layout = await layoutOfRun(runtime, runId);
   return runs.find(
-    run => run.createdAt > since && areInOneSize(run.layout, layout) && areInOnePlace(run.place, address),
+    run =>
+      !run.sessionId.startsWith(`${runtime.sessionId}:`) &&
+      run.createdAt > since &&
+      areInOneSize(run.layout, layout) &&
+      areInOnePlace(run.place, address),
   );
 }
 
-export const layoutOfRun = async ({ baseDeps }: LeadAgent, runId: string): Promise<string | undefined> =>
-  (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined))?.layout;
+const readRun = async ({ baseDeps }: LeadAgent, runId = ''): Promise<TestPlanV2Run | undefined> =>
+  (await baseDeps.testPlanV2RunRepo?.get?.(runId).catch(() => undefined)) ?? undefined;
 
-export interface PlacedRun extends ChildState {
+export const layoutOfRun = async (runtime: LeadAgent, runId: string): Promise<string | undefined> =>
+  (await readRun(runtime, runId))?.layout;
+
+interface PlacedRun extends ChildState {
   place?: string;
   layout?: string;
+  createdAt: number;
 }
 
 /** What passes in one place, or in one size, may fail in another. */
-export const asPlacedRun = async (runtime: LeadAgent, child: ChildState): Promise<PlacedRun> => ({
-  ...child,
-  place: child.run?.startUrl,
-  layout: await layoutOfRun(runtime, child.run?.id ?? ''),
-});
+async function asPlacedRun(runtime: LeadAgent, child: ChildState): Promise<PlacedRun> {
+  // It may have waited long for a free place, and others have run the plan meanwhile.
+  const { layout, createdAt = child.startTime } = (await readRun(runtime, child.run?.id)) ?? {};
+  return { ...child, place: child.run?.startUrl, layout, createdAt };
+}
 
 /** A plan that has run in this chat, as it fares now. */
 export async function asItFaresNow(runtime: LeadAgent, child: ChildState): Promise<ChildState> {
@@ -63,9 +70,7 @@ export async function asItFaresNow(runtime: LeadAgent, child: ChildState): Promi
     : child;
 }
 
-/** Nobody can mend a plan that was deleted, or run it again. False where nobody can tell. */
-const isGone = async ({ baseDeps }: LeadAgent, { planId }: ChildState): Promise<boolean> =>
-  planId !== undefined && (await baseDeps.testPlanV2Repo?.get?.(planId).catch(() => undefined)) === null;
+type Place = Pick<ChatSession, 'projectId' | 'config'>;
 
 /**
  * For whoever asks about a release. Of plans that have run elsewhere only a failure counts: an old pass says nothing of today.
@@ -73,73 +78,80 @@ const isGone = async ({ baseDeps }: LeadAgent, { planId }: ChildState): Promise<
  */
 export async function latestRuns(
   runtime: LeadAgent,
-  { projectId, config: { initialUrl } }: Pick<ChatSession, 'projectId' | 'config'>,
+  session: Place,
   runs: readonly ChildState[] = runtime.turn.earlierRuns,
 ): Promise<ChildState[]> {
-  const { baseDeps } = runtime;
-  const plans = (await baseDeps.testPlanV2Repo?.list?.(projectId).catch(() => [])) ?? [];
-  // A run without a verdict changes nothing about the one before it.
-  const known = await Promise.all(runs.filter(isDecided).map(child => asPlacedRun(runtime, child)));
-  const failed = plans.map(plan => failuresElsewhere(runtime, plan, known, initialUrl));
-  const own = runs.map(
-    async (child): Promise<ChildState[]> =>
-      (await isGone(runtime, child)) ? [] : [await asItFaresNow(runtime, child)],
-  );
-  const latest = (await Promise.all([...own, ...failed])).flat();
-  const stored = await baseDeps.issuesRepo.list(projectId, { status: 'dismissed' });
-  return Promise.all(
-    latest.map(async child => {
-      const known = await withDismissedCauses(runtime, child, stored);
-      const plan = plans.find(({ id }) => id === child.planId);
-      return plan ? withoutChangedChecks(known, plan) : known;
-    }),
-  );
+  const own = await Promise.all(runs.map(child => asItFaresNow(runtime, child)));
+  const told = new Set(own.map(({ run }) => run?.id));
+  const failures = await standingFailures(runtime, session, runs);
+  return asJudgedNow(runtime, session, [...own, ...failures.filter(({ run }) => !told.has(run?.id))]);
 }
 
 /**
- * Of one plan, by place and size, and without those that a later pass has settled. `runsHere` are told by themselves, and
- * `home` is where this chat tests.
+ * Of all saved plans, here or elsewhere. A failure stands until its plan comes to a verdict in a run that has begun after it,
+ * in the same size, and in a place that counts for it.
  */
-async function failuresElsewhere(
+export async function standingFailures(
+  runtime: LeadAgent,
+  { projectId, config: { initialUrl: home } }: Place,
+  runsHere: readonly ChildState[],
+): Promise<ChildState[]> {
+  const plans = (await runtime.baseDeps.testPlanV2Repo?.list?.(projectId).catch(() => [])) ?? [];
+  const here = await Promise.all(runsHere.filter(isDecided).map(child => asPlacedRun(runtime, child)));
+  const elsewhere = await Promise.all(plans.map(plan => otherRuns(runtime, plan, here)));
+  const byPlan = Map.groupBy([...here, ...elsewhere.flat()], ({ planId, id }) => planId ?? id);
+  return Array.from(byPlan, ([planId, runs]) => {
+    const plan = plans.find(({ id }) => id === planId);
+    // Neither the plan's own place nor that of this chat is a preview that may be gone.
+    const ownUrl = (plan && ownUrlOf(plan)) ?? home;
+    return runs.filter(
+      child => child.run && verdictOf(child.run) === 'fail' && !isOver(child, runs, ownUrl, home),
+    );
+  }).flat();
+}
+
+const ownUrlOf = (plan: TestPlanRecord): string | undefined =>
+  resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
+
+async function otherRuns(
   runtime: LeadAgent,
   plan: TestPlanRecord,
   runsHere: readonly PlacedRun[],
-  home: string | undefined,
-): Promise<ChildState[]> {
-  const ownRuns = runsHere.filter(({ planId }) => planId === plan.id);
-  const ownUrl = resolveSavedPlanInitialUrl(plan.config?.initialUrl, plan);
-  // Older records do not tell where they began.
-  const ofPlan = (await runsElsewhere(runtime, plan.id)).map(run => ({
-    ...run,
-    place: run.place ?? ownUrl,
-  }));
-  const isLatest = (run: TestPlanV2Run, index: number) =>
-    ofPlan.findIndex(
-      other => areInOneSize(other.layout, run.layout) && areInOnePlace(other.place, run.place),
-    ) === index;
-  // Neither the plan's own place nor that of this chat is a preview that may be gone.
-  const settles = (later: Pick<TestPlanV2Run, 'place' | 'layout'>, failure: TestPlanV2Run) =>
-    [ownUrl ?? home, home].every(url => canSettle(later, failure, url));
-  const isMended = (failure: TestPlanV2Run) =>
-    ofPlan.some(
-      run => hasPassed(runVerdict(run)) && run.createdAt > failure.createdAt && settles(run, failure),
-    );
-  // The own run at the same place is told as it fares now.
-  const isTold = (failure: TestPlanV2Run) =>
-    ownRuns.some(
-      own =>
-        settles(own, failure) &&
-        (areInOnePlace(own.place, failure.place) || own.startTime > failure.createdAt),
-    );
-  return ofPlan.filter(isLatest).flatMap((last): ChildState[] => {
-    if (runVerdict(last) !== 'fail' || isMended(last) || isTold(last)) return [];
+): Promise<PlacedRun[]> {
+  const isRunHere = runsHere.some(({ planId }) => planId === plan.id);
+  const ownUrl = ownUrlOf(plan);
+  const runs = await decidedRuns(runtime, plan.id);
+  // This chat knows its own ones, unless the user has taken back what had started them.
+  const others = runs.filter(({ id }) => !runsHere.some(({ run }) => run?.id === id));
+  return others.map(run => {
+    const { id, layout, createdAt } = run;
+    // Older records do not tell where they began.
+    const { place = ownUrl } = run;
     // Beside a pass in this chat, nobody would know which one has failed.
-    const size = ownRuns.length > 0 && tellSize(last.layout);
+    const size = isRunHere && tellSize(layout);
     const label = [labelOfRun(plan.title), size].filter(Boolean).join(', ');
-    const child = { id: last.id, label, type: 'runner', planId: plan.id } as const;
-    const run = { startUrl: last.place, ...endOf(last) };
-    return [{ ...child, status: 'completed', background: true, startTime: last.createdAt, run }];
+    const child = { id, label, planId: plan.id, type: 'runner', status: 'completed' } as const;
+    const ended = { startUrl: place, ...endOf(run) };
+    return { ...child, background: true, startTime: createdAt, createdAt, place, layout, run: ended };
   });
+}
+
+/** Without runs of deleted plans, which nobody can mend or run again, and with what the user has called right since. */
+export async function asJudgedNow(
+  runtime: LeadAgent,
+  { projectId }: Pick<Place, 'projectId'>,
+  runs: readonly ChildState[],
+): Promise<ChildState[]> {
+  const { issuesRepo, testPlanV2Repo } = runtime.baseDeps;
+  const stored = await issuesRepo.list(projectId, { status: 'dismissed' });
+  const judged = runs.map(async (child): Promise<ChildState[]> => {
+    const { planId } = child;
+    const plan = planId ? await testPlanV2Repo?.get?.(planId).catch(() => undefined) : undefined;
+    if (plan === null) return [];
+    const known = await withDismissedCauses(runtime, child, stored);
+    return [plan ? withoutChangedChecks(known, plan) : known];
+  });
+  return (await Promise.all(judged)).flat();
 }
 
 /** What the plan expects no longer needs no word, and its last run has failed by nothing else all the same. */
@@ -162,7 +174,7 @@ async function withDismissedCauses(
 ): Promise<ChildState> {
   const { run } = child;
   if (!run || verdictOf(run) !== 'fail') return child;
-  const record = await runtime.baseDeps.testPlanV2RunRepo?.get?.(run.id).catch(() => undefined);
+  const record = await readRun(runtime, run.id);
   if (!record) return child;
   const { dismissedCauses: known, endedAt = record.updatedAt } = record;
   const isSettled = known?.length === 0 && !stored.some(({ dismissedAt = 0 }) => dismissedAt > endedAt);

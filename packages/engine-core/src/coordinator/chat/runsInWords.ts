@@ -52,13 +52,13 @@ export function tellOutdated(runs: readonly ChildState[]): string {
 /** For whoever reads an old card. `runs` are the latest ones. */
 export const tellAllPass = (told: string, runs: readonly ChildState[]): string =>
   told.includes(FAILED) && !runs.some(({ run }) => run && verdictOf(run) === 'fail')
-    ? 'No saved plan fails any more.'
+    ? 'No saved plan speaks against a release any more.'
     : '';
 
 export const isDecided = ({ run }: ChildState): boolean => run !== undefined && isDecisive(verdictOf(run));
 
 /** An app that moves to another port of its machine is still that one, and staging is not production. */
-const hostOf = (address = ''): string => URL.parse(address)?.hostname.replace(/^www\./, '') ?? '';
+export const hostOf = (address = ''): string => URL.parse(address)?.hostname.replace(/^www\./, '') ?? '';
 
 /** Also where one of the two is unknown. */
 export const areInOnePlace = (address: string | undefined, other: string | undefined): boolean =>

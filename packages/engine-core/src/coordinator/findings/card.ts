@@ -242,6 +242,7 @@ async function buildFindings(
   const failing_plans = ids.length > 0 &&
     ids.length === failing.length && {
       ids: [...new Set(ids)],
+      home: session.config.initialUrl,
       once_they_pass: settleVerdict(claims.verdict, { ...evidence, failingRuns: [] }),
     };
   const record = {

@@ -255,7 +255,11 @@ test('what a run has met beside its steps is not gone because they pass and some
 
 test.each([
   ['something else is tested', explorer('Search'), 'conditional_ship'],
-  ['it has passed in the chat', { ...savedPlan('Run: Wishlist', 'passed'), planId: 'p' }, 'ship'],
+  [
+    'it has passed in the chat',
+    { ...savedPlan('Run: Wishlist', 'passed'), ...{ planId: 'p', startTime: 2 } },
+    'ship',
+  ],
 ])('a saved plan has failed on its own page, and %s: %s', async (_, child, headline) => {
   const chat = newCoordinator();
   const { plans, runs } = chat.store;
@@ -273,7 +277,11 @@ test.each([
   expect(failing_plans).toEqual(
     headline === 'ship'
       ? undefined
-      : { ids: ['p'], once_they_pass: expect.objectContaining({ recommendation: 'ship' }) },
+      : {
+          ids: ['p'],
+          home: 'https://shop.test/',
+          once_they_pass: expect.objectContaining({ recommendation: 'ship' }),
+        },
   );
 });
 

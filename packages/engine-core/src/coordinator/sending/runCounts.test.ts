@@ -4,6 +4,7 @@ import type { PlanRunner } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../ground/emitter.ts';
 import { callTool, newCoordinator, placePlan, StoredWorld, say } from '../coordinator.fixture.ts';
+import { findingsIn } from '../findings/card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -65,12 +66,15 @@ beforeEach(() => {
     deps: { createRunner: id => new QuickRunner(id) },
     question: prompt =>
       prompt.includes('exactly one token')
-        ? say(
-            prompt.trimEnd().endsWith('release?') ? 'CONVERSATION ASKS_FOR_VERDICT' : 'QA_RECORDS RUN_PLANS',
-          )
+        ? say(labelOf(prompt.trimEnd()))
         : placePlan(prompt, () => 'NOWHERE'),
   });
 });
+
+function labelOf(prompt: string): string {
+  if (prompt.endsWith('release?')) return 'CONVERSATION ASKS_FOR_VERDICT';
+  return prompt.endsWith('Test the search') ? 'QA_TASK_SPECIFIC' : 'QA_RECORDS RUN_PLANS';
+}
 
 /** What stands in the chat at the end. */
 async function afterRunning(...ids: string[]): Promise<string> {
@@ -124,6 +128,33 @@ test('what was not told yet is told as it is by now', async () => {
   store.plans.set('wishes', { ...store.plans.get('cart')!, id: 'wishes', title: 'wishes' });
   outcomes.wishes = 'passed';
   expect(await afterRunning('wishes')).not.toContain('failed');
+});
+
+test('a failure stays when the user takes back the message that had started the run', async () => {
+  outcomes.cart = 'failed';
+  await afterRunning('cart');
+  await chat.runtime.truncateBeforeResubmit(chat.session, store.messages[0]!.timestamp);
+  store.messages.length = 0;
+  expect(await canWeRelease()).toContain('1 failed (cart)');
+});
+
+test('a run that has waited for its place is later than what passed meanwhile', async () => {
+  const failed = runOf('cart', 'failed', 'chat:child-9', 20);
+  const passed = runOf('cart', 'passed', 'its own page', 10);
+  for (const run of [passed, failed]) store.runs.set(run.id, run);
+  const child = {
+    id: 'child-9',
+    planId: 'cart',
+    label: 'Run: cart',
+    type: 'runner',
+    status: 'completed',
+  } as const;
+  const run = { id: failed.id, status: 'failed', startUrl: 'https://shop.test' } as const;
+  store.session.unfinishedWork = {
+    children: [{ ...child, background: true, startTime: 5, endTime: 21, run }],
+  };
+  await chat.runtime.sendMessage(chat.session, 'Test the search');
+  expect(findingsIn(chat)[0]?.data.verdict.recommendation).toBe('conditional_ship');
 });
 
 test('a failure goes with its plan', async () => {

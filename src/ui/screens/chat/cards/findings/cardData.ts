@@ -19,12 +19,12 @@ export interface ShownFindings extends Omit<FindingsCheckpointData, 'verdict' | 
 export function findingsOf(message: ChatMessage): ShownFindings {
   // Without any data there is nothing to draw, and the message stands there as text.
   const data = message.actionArgs!.data as Partial<FindingsCheckpointData>;
-  const { ids, once_they_pass } = data.failing_plans ?? {};
+  const { ids, home, once_they_pass } = data.failing_plans ?? {};
   const later = verdictOf(once_they_pass);
   return {
     ...data,
     verdict: verdictOf(data.verdict),
-    failing_plans: Array.isArray(ids) && later ? { ids, once_they_pass: later } : undefined,
+    failing_plans: Array.isArray(ids) && later ? { ids, home, once_they_pass: later } : undefined,
     tested_areas: recordsOf<TestedArea>(data.tested_areas).map(areaOf),
     reported_issues: issuesOf(message, data.reported_issues),
   };

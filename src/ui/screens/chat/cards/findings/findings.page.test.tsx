@@ -276,37 +276,43 @@ test('a card higher than the window opens at its verdict, and stays where the us
   expect(placeOf(card.getByRole('button', { name: 'Undo' }).element())).toBeCloseTo(place, 0);
 });
 
-test('a card that only a failing plan has held back says so until the plan passes, or is gone', async () => {
-  const plan = { id: `${projectId}-checkout`, projectId, title: 'Checkout', steps: [] };
-  await getPlatform().data.testPlans.upsert({ ...plan, createdAt: 1, updatedAt: 1 });
-  const { card } = await openFindings('clean');
-  const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
-  const run = (id: string, status: 'passed' | 'failed') => {
-    const place = 'https://shop.test';
-    return sampleRun({
-      id: `${projectId}-${id}`,
-      testPlanId: plan.id,
-      projectId,
-      status,
-      place,
-      createdAt: Date.now(),
+test.each([
+  ['https://shop.test', 'https://staging.shop.test'],
+  ['https://staging.shop.test', 'https://shop.test'],
+])(
+  'a card that only a plan failing at %s has held back says so until it passes there, or is gone',
+  async (home, elsewhere) => {
+    const plan = { id: `${projectId}-checkout`, projectId, title: 'Checkout', steps: [] };
+    await getPlatform().data.testPlans.upsert({ ...plan, createdAt: 1, updatedAt: 1 });
+    const { card } = await openFindings('clean');
+    const { activeSessionId: sessionId } = appStore.get(chatTabsOfProjectAtom)(projectId);
+    const run = (id: string, status: 'passed' | 'failed') => {
+      const place = home;
+      return sampleRun({
+        id: `${projectId}-${id}`,
+        testPlanId: plan.id,
+        projectId,
+        status,
+        place,
+        createdAt: Date.now(),
+      });
+    };
+    await storeRun(run('first', 'failed'));
+    const messages = await chatRepo.listMessages(sessionId!);
+    const message = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
+    await decide<FindingsMessageArgs>(message, ({ data, ...args }) => {
+      const verdict = { ...data.verdict, recommendation: 'conditional_ship' as const };
+      const failing_plans = { ids: [plan.id], home, once_they_pass: data.verdict };
+      return { ...args, data: { ...data, verdict, failing_plans } };
     });
-  };
-  await storeRun(run('first', 'failed'));
-  const messages = await chatRepo.listMessages(sessionId!);
-  const message = messages.find(({ actionArgs }) => actionArgs?.type === 'findings')!;
-  await decide<FindingsMessageArgs>(message, ({ data, ...args }) => {
-    const verdict = { ...data.verdict, recommendation: 'conditional_ship' as const };
-    const failing_plans = { ids: [plan.id], once_they_pass: data.verdict };
-    return { ...args, data: { ...data, verdict, failing_plans } };
-  });
-  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
-  await storeRun({ ...run('staging', 'passed'), place: 'https://staging.shop.test' });
-  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
-  await storeRun(run('second', 'passed'));
-  await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
-  await storeRun(run('third', 'failed'));
-  await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
-  appStore.set(testPlansAtom, all => ({ ...all, [projectId]: [] }));
-  await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
-});
+    await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+    await storeRun({ ...run('elsewhere', 'passed'), place: elsewhere });
+    await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+    await storeRun(run('second', 'passed'));
+    await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
+    await storeRun(run('third', 'failed'));
+    await expect.element(card.getByRole('heading', { name: 'NEEDS ATTENTION' })).toBeVisible();
+    appStore.set(testPlansAtom, all => ({ ...all, [projectId]: [] }));
+    await expect.element(card.getByRole('heading', { name: 'NO BLOCKERS FOUND' })).toBeVisible();
+  },
+);
