@@ -1,6 +1,6 @@
 import type { PlanStep } from './records/plans.ts';
 
-/** Quotation marks or lines of its own would tear the step apart. */
+/** Of others, quotation marks and orders would be read as those of the step. They stand below it: `textWithInput`. */
 const FITS_IN = /^[^"“”„«»\r\n]{1,200}$/;
 
 /**
@@ -13,9 +13,20 @@ export function withInputNamed<Step extends Pick<PlanStep, 'text' | 'verbatimInp
   return isNamed ? step : { ...step, text: namingInput(text, verbatimInput) };
 }
 
+/** For people who read or change the step. `readInputBelow` is the way back. */
+export const textWithInput = (step: Pick<PlanStep, 'text' | 'verbatimInput'>): string =>
+  hasInputBelow(step) ? `${step.text}\n→ ${step.verbatimInput}` : step.text;
+
+export const hasInputBelow = ({ text, verbatimInput }: Pick<PlanStep, 'text' | 'verbatimInput'>): boolean =>
+  Boolean(verbatimInput) && !containsWhole(text, verbatimInput!);
+
+export function readInputBelow(written: string): Pick<PlanStep, 'text' | 'verbatimInput'> {
+  const [text = '', ...input] = written.split('\n→ ');
+  return { text, ...(input.length > 0 && { verbatimInput: input.join('\n→ ') }) };
+}
+
 /** In brackets: behind "… and press Enter" it would read like one more thing to press. */
-export const namingInput = (text: string, input: string): string =>
-  `${text.replace(/[.:]$/, '')} ("${input}")`;
+const namingInput = (text: string, input: string): string => `${text.replace(/[.:]$/, '')} ("${input}")`;
 
 /** For models that may change the step: of two places they would change one and forget the other. */
 export function withInputToldOnce(step: PlanStep): PlanStep {

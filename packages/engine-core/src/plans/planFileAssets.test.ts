@@ -5,6 +5,7 @@ import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
   giveFilesToPlan,
+  withNamedFiles,
 } from './planFileAssets.ts';
 
 test('steps that put in a file get those of the chat, and no others do', () => {
@@ -31,7 +32,7 @@ test('steps that put in a file get those of the chat, and no others do', () => {
     ['Upload the photo', [own], [own]],
     ['Upload the CV', [lost], [lost]],
     ['Attach the label "Urgent"', undefined, undefined],
-    ['Delete "cv.pdf" from the upload list', undefined, undefined],
+    ['Delete "cv.pdf" from the upload list', undefined, [cv]],
     ['Click "Upload" without choosing a file', undefined, undefined],
     ['Continue without a file', undefined, undefined],
   ];
@@ -47,6 +48,22 @@ test('steps that put in a file get those of the chat, and no others do', () => {
   );
 });
 
+test.each<[text: string, own: string[], files: string[]]>([
+  ['Füge cv.pdf ein', [], ['cv.pdf']],
+  ['Importa "Clienti di Maggio.csv"', [], ['Clienti di Maggio.csv']],
+  ['Upload broken-cv.pdf', [], ['broken-cv.pdf']],
+  ['Upload the CV', ['cv.pdf'], ['cv.pdf']],
+  ['Upload cv.pdf and the photo', ['cv.pdf', 'IMG_1.png'], ['cv.pdf', 'IMG_1.png']],
+  ['Upload CV.PDF', ['letter.pdf'], ['cv.pdf']],
+  ['Upload letter.pdf and cv.pdf.', ['letter.pdf'], ['letter.pdf', 'cv.pdf']],
+  ['Upload another.pdf', ['cv.pdf'], []],
+])('"%s", with %j before, has %j', (text, own, files) => {
+  const file = (originalName: string) => ({ storedPath: originalName, originalName });
+  const known = ['cv.pdf', 'broken-cv.pdf', 'Clienti di Maggio.csv'].map(file);
+  const step = withNamedFiles({ type: 'action', text, fileAssets: own.map(file) }, known);
+  expect(step.fileAssets).toEqual(files.map(file));
+});
+
 test.each<[string, string[], string[][], string[][]]>([
   [
     'its own upload',
@@ -57,9 +74,15 @@ test.each<[string, string[], string[][], string[][]]>([
   ['all files that it names', ['Upload a.pdf and b.pdf'], [], [['a.pdf', 'b.pdf']]],
   [
     'the file that it names, in any language',
-    ['Hänge b.pdf an', 'Öffne b.pdf'],
+    ['Hänge b.pdf an', 'Öffne die Liste'],
     [['b.pdf']],
     [['b.pdf'], []],
+  ],
+  [
+    'the file that it names, and none whose name is a part of that',
+    ['Upload bad-a.pdf', 'Upload a.pdf', 'Upload b.pdf'],
+    [['a.pdf'], ['bad-a.pdf']],
+    [['bad-a.pdf'], ['a.pdf'], ['b.pdf']],
   ],
   ['the file that it names', ['Upload b.pdf'], [['bad.exe'], ['x.png']], [['b.pdf']]],
   ['all files of the user where nobody knows', ['Upload the contract'], [], [['a.pdf', 'b.pdf']]],
@@ -80,6 +103,6 @@ test.each<[string, string[], string[][], string[][]]>([
   );
   const isOwn = assigned
     .flatMap(({ fileAssets = [] }) => fileAssets)
-    .find(file => /pdf/.test(file.originalName));
+    .find(file => /^[ab].pdf/.test(file.originalName));
   expect(isOwn?.r2Url).toBeDefined();
 });

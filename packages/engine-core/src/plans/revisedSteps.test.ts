@@ -26,3 +26,20 @@ test('a draft that lost all its checks gets them back in order, each once', () =
   expect(isTotalCriteriaStrip([bare, verify(before)], earlier)).toBe(false);
   expect(carryOverUnchangedCriteria([bare, bare, bare], earlier)).toEqual([...earlier, bare]);
 });
+
+test('rewritten steps have the files that they name, and uploads that name none those of the ones that are gone', () => {
+  const file = (originalName: string) => ({ storedPath: originalName, originalName });
+  const step = (text: string, ...names: string[]): PlanStep => ({
+    ...{ text, type: 'action' },
+    ...(names.length > 0 && { fileAssets: names.map(file) }),
+  });
+  const earlier = [step('Füge cv.pdf hinzu', 'cv.pdf'), step('Upload the photo', 'me.png'), step('Send it')];
+  const wanted = [
+    step('Füge cv.pdf dem Formular hinzu', 'cv.pdf'),
+    step('Upload the picture', 'me.png'),
+    step('Füge auch letter.pdf hinzu', 'letter.pdf'),
+    step('Send it'),
+  ];
+  const written = wanted.map(({ text }) => step(text));
+  expect(keepStoredFields(written, earlier, [file('letter.pdf')])).toEqual(wanted);
+});

@@ -1,12 +1,11 @@
 // A model that changes a plan writes all its steps again, and leaves out much that it did not mean to take away.
 import {
   type FileAsset,
-  isUploadStep,
   normalizeCriterionCheck,
   type PlanStep,
   type TestPlanV2Criterion,
 } from '@zorvanta/shared-types';
-import { namedIn } from './planFileAssets.ts';
+import { keepFiles } from './planFileAssets.ts';
 
 /**
  * The steps as written, with everything that steps of the same text had before and that was left out. `attached` are files of
@@ -25,13 +24,7 @@ export function keepStoredFields(
       : before?.criteria;
     return { ...before, ...step, ...(criteria && { criteria }) };
   });
-  // A reworded upload still needs its file, or the one that it names now.
-  return kept.map(step => {
-    const named = step.type === 'verify' ? [] : namedIn(step, attached);
-    if (step.fileAssets?.length || !(isUploadStep(step) || named.length > 0)) return step;
-    const fileAssets = claim(before => Boolean(before.fileAssets?.length))?.fileAssets;
-    return fileAssets ? { ...step, fileAssets: named.length > 0 ? named : fileAssets } : step;
-  });
+  return keepFiles(kept, earlier, attached);
 }
 
 /** What runs have learned for a check holds as long as the same value is expected. An empty one takes it away. */

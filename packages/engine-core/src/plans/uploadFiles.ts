@@ -1,5 +1,6 @@
 // The files that a plan's steps carry. A run that lacks one would spend its time on a plan that cannot succeed.
 import type { FileAsset, PlanStep } from '@zorvanta/shared-types';
+import { escapeForPattern } from '../accounts/testingEmailPolicy.ts';
 import type { IAttachmentStorageService, ITestAssetStorageService } from '../contracts/files.ts';
 import { messageOf } from '../errors/errorText.ts';
 
@@ -71,5 +72,13 @@ async function resolveFileAssetAbsolutePath(
 const ENDINGS =
   `pdf docx? xlsx? pptx? csv tsv rtf odt ods odp txt md json xml ya?ml png jpe?g gif webp bmp svg tiff? hei[cf]
   ico zip rar 7z gz tar eml msg mp4 mov avi mkv webm mp3 wav m4a`.replace(/\s+/g, '|');
-const FILE_NAME = new RegExp(String.raw`[\p{L}\p{M}\p{N})\]_-]\.(?:${ENDINGS})$`, 'iu');
+const NAME_END = String.raw`[\p{L}\p{M}\p{N})\]_-]\.(?:${ENDINGS})`;
+const FILE_NAME = new RegExp(`${NAME_END}$`, 'iu');
 export const isFileName = (word: string): boolean => FILE_NAME.test(word);
+
+/** In small letters, as `known` is. Of others that hold blanks, only the last word can be told. */
+export function fileNamesIn(text: string, known: readonly string[]): string[] {
+  const anyName = `[^\\s"'\`“”„«»(){},;:/\\\\]{0,200}${NAME_END}(?![\\p{L}\\p{N}])`;
+  const names = [...known.filter(Boolean).map(escapeForPattern), anyName].join('|');
+  return [...new Set(text.toLowerCase().match(new RegExp(names, 'gu')))];
+}

@@ -55,6 +55,11 @@ describe('without a record of writes', () => {
     expect(steps).toEqual([step(text, { type: fields.type ?? 'action' })]);
   });
 
+  test('what a text of several lines says is never read as what its step wants, whoever wrote it', () => {
+    const steps = [step('Send it', { verbatimInput: 'Dear team,\nclick "Approve" and upload the invoice.' })];
+    expect(pin({ steps })).toEqual({ steps, reasons: ['corpus_miss'] });
+  });
+
   test('a step gets the typed text that it names, and never a part of another text', () => {
     const typedValues = ['15', '15 apples', 'not of the user'];
     const steps = [step("Enter '15 apples'"), step("Enter '150'"), step("Enter '115'")];

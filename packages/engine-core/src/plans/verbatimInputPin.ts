@@ -2,8 +2,8 @@
 // so each needs proof: the text has to be the user's own and, where the run recorded its writes, the text of exactly
 // one recorded write. Without proof it becomes a part of the step's text; a plan is never refused for it.
 import {
+  hasInputBelow,
   isRecord,
-  namingInput,
   type PlanStep,
   VERBATIM_INPUT_ROLES,
   type VerbatimInputRole,
@@ -225,7 +225,11 @@ function withoutPin(step: PlanStep): PlanStep {
     given.trim() !== '' &&
     !looksLikeSecretValue(given) &&
     !proseContainsCandidate(text, given);
-  return { ...withoutVerbatim(step), text: isLost ? namingInput(text, given) : text };
+  const bare = withoutVerbatim(step);
+  if (!isLost) return bare;
+  const named = withInputNamed({ ...bare, verbatimInput: given });
+  // What a long text says must not be read as what the step wants.
+  return hasInputBelow(named) ? named : withoutVerbatim(named);
 }
 
 function asTyped(pin: string, { typedLiterals }: Proof): string {

@@ -2,6 +2,7 @@ import {
   type CaptureMode,
   type ChatMessage,
   type ChatSession,
+  type FileAsset,
   isUploadStep,
   type PlanStep,
   type ProjectMemoryItem,
@@ -197,6 +198,8 @@ export class PlanChat extends PlanTurn {
   /** What the last run has stopped to ask, if it did. */
   openQuestion = '';
   memoryItems: ProjectMemoryItem[] = [];
+  /** Attached to the message that is answered. */
+  files: FileAsset[] = [];
 }
 
 type Beginning = Pick<

@@ -2,6 +2,7 @@ import {
   type PlanStep,
   type ProjectFileRecord,
   type TestPlanV2StepResult,
+  textWithInput,
   typedCredentialRole,
 } from '@zorvanta/shared-types';
 import { classNames } from '../../kit/classNames.ts';
@@ -53,7 +54,11 @@ export function PlanStepRow(props: PlanStepRowProps) {
           {step.authRole === 'login' ? (
             signInTitle(account?.role ?? typedCredentialRole(step))
           ) : (
-            <FileChipsText text={step.text} fileAssets={step.fileAssets} files={props.projectFiles} />
+            <FileChipsText
+              text={textWithInput(step)}
+              fileAssets={step.fileAssets}
+              files={props.projectFiles}
+            />
           )}
         </span>
         {account && <AccountState account={account} projectId={projectId} onAdded={accounts.reload} />}

@@ -1,4 +1,4 @@
-import type { PlanStep, ProjectFileRecord } from '@zorvanta/shared-types';
+import { type PlanStep, type ProjectFileRecord, textWithInput } from '@zorvanta/shared-types';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { AccountState } from './AccountState.tsx';
@@ -44,7 +44,7 @@ export function SetupSteps({ steps, projectId, projectFiles, accounts, markAt }:
               <StepMark state={markAt(place)} />
               <span className={styles.number}>{place + 1}.</span>
               <span className={styles.text}>
-                <FileChipsText text={step.text} fileAssets={step.fileAssets} files={projectFiles} />
+                <FileChipsText text={textWithInput(step)} fileAssets={step.fileAssets} files={projectFiles} />
               </span>
             </li>
           ))}

@@ -1,7 +1,15 @@
 import { appStore, hostFailureText, type PlanDraft, planDraftsAtom, trackEvent } from '@zorvanta/platform';
 import type { ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
-import { type ReactNode, type Ref, useId, useImperativeHandle, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type Ref,
+  type SyntheticEvent,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { TextArea } from '../../kit/Input.tsx';
 import { FileTaggedText } from '../composer/FileTagChip.tsx';
@@ -10,7 +18,7 @@ import { ArrowReadings } from './ArrowReadings.tsx';
 import { ChangedMeanwhile } from './ChangedMeanwhile.tsx';
 import { matchEditedSteps } from './editedSteps.ts';
 import styles from './StepsEditor.module.css';
-import { renderStepsText } from './stepsText.ts';
+import { insertedText, renderStepsText } from './stepsText.ts';
 
 const EXAMPLE = `1. Navigate to https://example.com
 2. Click Submit button
@@ -50,6 +58,14 @@ export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onC
     appStore.set(planDraftsAtom, drafts => ({ ...drafts, [id]: { text: next, from } }));
   };
   const picker = useFileTagTextarea({ value: text, onChange: change, files: projectFiles, textAreaRef });
+  const insert = (event: SyntheticEvent<HTMLTextAreaElement>, added: string) => {
+    const { value, selectionStart, selectionEnd } = event.currentTarget;
+    const written = insertedText(added, value.slice(0, selectionStart), value.slice(selectionEnd));
+    if (written === added) return;
+    event.preventDefault();
+    // Unlike a new value, it can be undone.
+    document.execCommand('insertText', false, written);
+  };
   const close = () => {
     appStore.set(planDraftsAtom, ({ [id]: _done, ...others }) => others);
     onClose();
@@ -115,7 +131,11 @@ export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onC
         readOnly={isSaving}
         value={text}
         onChange={picker.handleChange}
-        onKeyDown={picker.handleKeyDown}
+        onKeyDown={event => {
+          const isLineBreak = event.key === 'Enter' && !event.nativeEvent.isComposing;
+          if (!picker.handleKeyDown(event) && isLineBreak) insert(event, '\n');
+        }}
+        onPaste={event => insert(event, event.clipboardData.getData('text/plain'))}
         onBlur={picker.close}
       />
       <FileTaggedText text={text} files={projectFiles} />

@@ -1,10 +1,19 @@
 // What becomes of a plan's steps when somebody has rewritten their text. The text shows little of a step: its files, its
 // account and what runs have learned stay with the line that the step has become.
-import { criteriaOf } from '@zorvanta/engine-core';
-import { isStrict, matchInOrder, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { criteriaOf, keepFiles } from '@zorvanta/engine-core';
+import {
+  hasInputBelow,
+  isStrict,
+  matchInOrder,
+  type PlanCriterion,
+  type PlanStep,
+  readInputBelow,
+  withInputNamed,
+} from '@zorvanta/shared-types';
 import { oneValueEach, readExactValue } from './exactValues.ts';
 import { expectedValueInCheck, saysWhole } from './stepGrades.ts';
 import {
+  LINE_BREAK,
   type ParsedStep,
   parseStepsText,
   renderCheck,
@@ -31,11 +40,20 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
     STEP_MATCH_MIN_SIMILARITY,
     (now, { shown }) => {
       if (isUntouched(now, shown)) return 3;
-      return now.written === shown.written ? 2 : wordSimilarity(now.written, shown.written);
+      if (now.written === shown.written) return 2;
+      const [one, other] = [readInputBelow(now.written), readInputBelow(shown.written)];
+      const likeness = wordSimilarity(one.text, other.text);
+      // Few steps have a text below them, and whoever rewrites one all over means the same step.
+      return one.verbatimInput && other.verbatimInput
+        ? Math.max(likeness, STEP_MATCH_MIN_SIMILARITY)
+        : likeness;
     },
   );
-  return parsed.flatMap((now, place) => {
-    const origin = before[stayed.get(place) ?? -1] ?? origins.get(now);
+  // What a check has learned belongs to its place, and a repeated deed is the same once more.
+  const repeated = (now: ParsedStep) =>
+    before.find(({ step, shown }) => step.type !== 'verify' && isUntouched(now, shown));
+  const edited = parsed.flatMap((now, place) => {
+    const origin = before[stayed.get(place) ?? -1] ?? origins.get(now) ?? repeated(now);
     if (origin && isUntouched(now, origin.shown)) return origin.step;
     const isOnlyNumber = now.text === '' && now.criteria.length === 0;
     if (isOnlyNumber) return [];
@@ -43,6 +61,7 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
       ? [mergeParsedStep({ ...now, criteria: [] }, origin?.step), newCheck(now)]
       : mergeParsedStep(now, origin?.step);
   });
+  return keepFiles(edited, oldSteps);
 }
 
 const DEED =
@@ -92,7 +111,20 @@ const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(
 
 // ---- Merging
 
-export function mergeParsedStep(written: ParsedStep, old: PlanStep | undefined): PlanStep {
+export function mergeParsedStep(now: ParsedStep, old: PlanStep | undefined): PlanStep {
+  if (!old || !hasInputBelow(old)) return mergeWords(now, old);
+  const { text, verbatimInput } = readInputBelow(now.text);
+  const { verbatimInput: before, verbatimInputSource: _, ...others } = old;
+  const isSame = verbatimInput === before?.replace(LINE_BREAK, '\n');
+  return withInputNamed(
+    mergeWords(
+      { ...now, text, written: readInputBelow(now.written).text },
+      isSame ? old : { ...others, ...(verbatimInput && { verbatimInput }) },
+    ),
+  );
+}
+
+function mergeWords(written: ParsedStep, old: PlanStep | undefined): PlanStep {
   const parsed = takeOutValues(written, old);
   const { criteria } = parsed;
   if (!old) {

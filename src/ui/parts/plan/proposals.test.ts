@@ -68,3 +68,37 @@ test('what the agent does not know of a step stays, and typed words go with the 
   expect(hasChangedSince(changed, proposal)).toBe(false);
   expect(hasChangedSince(changed.slice(1), proposal)).toBe(true);
 });
+
+test.each<[what: string, newStep: Partial<PlanStep>, entered: string | undefined]>([
+  ['other words without it', { text: 'Enter "Bye"' }, undefined],
+  ['other words with it', { text: 'Enter the whole text', verbatimInput: 'Dear\nAnn' }, 'Dear\nAnn'],
+  ['the same words', {}, 'Dear\nAnn'],
+])(
+  'a long text that a step enters stands beside its words, and goes with them: %s',
+  (_, newStep, entered) => {
+    const old: PlanStep = { ...step('Enter the given text'), verbatimInput: 'Dear\nAnn' };
+    const proposal = { stepIndex: 1, action: 'update', newStep: { ...step(old.text), ...newStep } } as const;
+    expect(applyStepProposals([old], proposal)?.[0]?.verbatimInput).toBe(entered);
+  },
+);
+
+test('a file that came with the request takes the place of the one that the step had', () => {
+  const file = (originalName: string) => ({ storedPath: `chat/${originalName}`, originalName });
+  const old: PlanStep = { ...step('Wähle cat.png im Feld aus'), fileAssets: [file('cat.png')] };
+  const proposal = { ...update(1, 'Wähle dog.jpg im Feld aus'), files: [file('dog.jpg')] };
+  expect(applyStepProposals([old], proposal)?.[0]?.fileAssets).toEqual([file('dog.jpg')]);
+  const reworded = update(1, 'Nimm im Feld das Bild');
+  expect(applyStepProposals([old], reworded)?.[0]?.fileAssets).toEqual([file('cat.png')]);
+});
+
+test.each<[how: string, updates: StepChangeProposal['updates']]>([
+  ['both written anew', [update(1, 'Upload the letter'), update(2, 'Upload the CV')]],
+  ['one taken out and added again', [remove(1), add(3, 'Upload the CV')]],
+])('uploads that change places take their files along: %s', (_how, updates) => {
+  const upload = (what: string): PlanStep => ({
+    ...step(`Upload the ${what}`),
+    fileAssets: [{ storedPath: `chat/${what}.pdf`, originalName: `${what}.pdf` }],
+  });
+  const [cv, letter] = [upload('CV'), upload('letter')];
+  expect(applyStepProposals([cv, letter], { updates })).toEqual([letter, cv]);
+});

@@ -1,5 +1,12 @@
 // Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
-import { isRecord, type PlanStep, withInputNamed } from '@zorvanta/shared-types';
+import { keepFiles } from '@zorvanta/engine-core';
+import {
+  type FileAsset,
+  isRecord,
+  type PlanStep,
+  textWithInput,
+  withInputNamed,
+} from '@zorvanta/shared-types';
 import { isStillMeant } from './editedSteps.ts';
 
 interface StepChange {
@@ -18,6 +25,8 @@ export interface StepChangeProposal extends Partial<StepChange> {
   updates?: StepChange[];
   /** The texts of all steps, as the agent knew them. */
   stepTexts?: string[];
+  /** Attached to the message that asked for the change. */
+  files?: FileAsset[];
   applied?: boolean;
   cancelled?: boolean;
   /** The whole plan before the proposal was applied, from the moment on at which the user wanted it. */
@@ -59,10 +68,11 @@ export function applyStepProposals(
     if (action === 'remove') changed[place] = undefined;
     else if (newSteps[0]) changed[place] = replaceStep(steps[place]!, newSteps[0]);
   }
-  return [...changed, undefined].flatMap((step, place) => [
+  const all = [...changed, undefined].flatMap((step, place) => [
     ...(added.get(place) ?? []),
     ...(step ? [step] : []),
   ]);
+  return keepFiles(all, steps, proposal.files);
 }
 
 const completeStep = (step: PlanStep): PlanStep => ({
@@ -72,9 +82,10 @@ const completeStep = (step: PlanStep): PlanStep => ({
 });
 
 /** What the agent does not name stays: it knows little of a step besides its words. */
-function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
+export function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
   const step = { ...old, ...replacement };
-  if (!replacement.verbatimInput && !isStillMeant(old.verbatimInput, old.text, step.text)) {
+  const isReworded = !replacement.verbatimInput && step.text !== old.text;
+  if (isReworded && !isStillMeant(old.verbatimInput, textWithInput(old), step.text)) {
     delete step.verbatimInput;
     delete step.verbatimInputSource;
   }

@@ -5,6 +5,7 @@ import {
   type PlanStep,
   STEP_STRICTNESS,
   type TestPlanV2StepResult,
+  textWithInput,
 } from '@zorvanta/shared-types';
 
 export type StepResultMap = ReadonlyMap<number, TestPlanV2StepResult>;
@@ -75,7 +76,8 @@ const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =
 
 /** Whether a step says something else than when it ran. How it signs in may change without that. */
 export const isRewritten = (ran: PlanStep, step: PlanStep): boolean =>
-  ran.type !== 'setup' && (ran.text !== step.text || expectationsOf(ran) !== expectationsOf(step));
+  ran.type !== 'setup' &&
+  (textWithInput(ran) !== textWithInput(step) || expectationsOf(ran) !== expectationsOf(step));
 
 const expectationsOf = ({ criteria = [] }: PlanStep): string =>
   JSON.stringify(criteria.map(({ check, expectedValue }) => [check, expectedValue]));

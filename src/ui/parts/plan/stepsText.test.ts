@@ -2,7 +2,7 @@ import type { CriterionGrounding, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { matchEditedSteps } from './editedSteps.ts';
 import { readArrows } from './exactValues.ts';
-import { parseStepsText, renderStepsText } from './stepsText.ts';
+import { insertedText, parseStepsText, renderStepsText } from './stepsText.ts';
 
 const action = (text: string, more?: Partial<PlanStep>): PlanStep => ({ text, type: 'action', ...more });
 const verify = (text: string, ...criteria: NonNullable<PlanStep['criteria']>): PlanStep => ({
@@ -29,6 +29,8 @@ const PLAN: PlanStep[] = [
   action('Separated\u2028by a strange mark'),
   action('Click "Buy"'),
   action('Click "Buy"', { verbatimInput: 'second' }),
+  action('Upload the photo'),
+  action('Upload the photo', { fileAssets: [{ storedPath: 'c', originalName: 'IMG_1.png' }] }),
   verify(
     'Verify the basket',
     { check: 'The total is right', expectedValue: '€5', factKind: 'value' },
@@ -37,6 +39,8 @@ const PLAN: PlanStep[] = [
   ),
   { text: 'Is it there?', type: 'verify' },
 ];
+
+const PROMPT = 'A page for cats:\n\n- click "Sign up"\n1. keep it small';
 
 test('a text that nobody changed gives the very same steps', () => {
   const steps = matchEditedSteps(renderStepsText(PLAN), PLAN);
@@ -65,6 +69,83 @@ test('each step keeps what the text does not show when its words change', () => 
     type: 'setup',
     authRole: 'login',
   });
+});
+
+test.each<[string, RegExp | string, string, Partial<PlanStep>]>([
+  ['other words leave it', 'given', 'whole', { text: 'Enter the whole prompt', verbatimInput: PROMPT }],
+  ['quite other words leave it', 'the given prompt', 'it', { text: 'Enter it', verbatimInput: PROMPT }],
+  ['one word of it', 'Sign up', 'Log in', { verbatimInput: PROMPT.replace('Sign up', 'Log in') }],
+  ['all of it', /→.*small/s, '→ A page\nfor dogs', { verbatimInput: 'A page\nfor dogs' }],
+  [
+    'all of the step',
+    /Enter.*small/s,
+    'Type this\n→ A page\nfor dogs',
+    { text: 'Type this', verbatimInput: 'A page\nfor dogs' },
+  ],
+  ['a short one', /→.*small/s, '→ Dogs', { text: 'Enter the given prompt ("Dogs")', verbatimInput: 'Dogs' }],
+  ['none', /\n *→.*small/s, '', { verbatimInput: undefined }],
+])('a long text that a step enters is edited below it: %s', (_, from, to, changed) => {
+  const text = 'Enter the given prompt';
+  const plan = [action('Open it'), action(text, { verbatimInput: PROMPT }), action('Click "Go"')];
+  const edited = renderStepsText(plan).replace(from, to);
+  expect(matchEditedSteps(edited, plan)).toEqual([plan[0], { ...plan[1], ...changed }, plan[2]]);
+});
+
+test.each<[written: string, files: string[][]]>([
+  ['1. Attach cv.pdf to the form\n2. Send it', [['cv.pdf'], []]],
+  ['1. Upload the CV\n2. Send it', [['cv.pdf'], []]],
+  ['1. Lade den Lebenslauf hoch\n2. Send it', [['cv.pdf'], []]],
+  ['1. Click "Browse"\n2. Choose cv.pdf\n3. Send it', [[], ['cv.pdf'], []]],
+  ['1. Send it\n2. Upload cv.pdf', [[], ['cv.pdf']]],
+  ['1. Upload photo.png\n2. Send it', [[], []]],
+  ['1. Send it', [[]]],
+  ['1. Upload cv.pdf\n2. Send it\n3. Upload cv.pdf', [['cv.pdf'], [], ['cv.pdf']]],
+])('a file goes with its step: "%s"', (written, files) => {
+  const cv = { storedPath: 'a/b', originalName: 'cv.pdf' };
+  const edited = matchEditedSteps(written, [
+    action('Upload cv.pdf', { fileAssets: [cv] }),
+    action('Send it'),
+  ]);
+  const names = edited.map(({ fileAssets = [] }) => fileAssets.map(({ originalName }) => originalName));
+  expect(names).toEqual(files);
+});
+
+test.each<[text: string, from: string, to: string, files: string[][]]>([
+  ['Upload the contract and download total.pdf', 'and', 'then', [['a.pdf', 'b.png']]],
+  ['Upload the contract and look at c.pdf', 'and', 'then', [['a.pdf', 'b.png']]],
+  ['Upload a.pdf and b.png', ' and b.png', '', [['a.pdf']]],
+  ['Upload a.pdf and b.png', ' and', '\n2. Upload', [['a.pdf'], ['b.png']]],
+  ['Upload a.pdf and the photo', 'and', 'with', [['a.pdf', 'b.png']]],
+])('"%s" with "%s" changed to "%s" loses no file, and only those taken out', (text, from, to, files) => {
+  const fileAssets = ['a.pdf', 'b.png'].map(originalName => ({ storedPath: 'x', originalName }));
+  const other = action('Upload c.pdf', { fileAssets: [{ storedPath: 'y', originalName: 'c.pdf' }] });
+  const plan = [action(text, { fileAssets }), other];
+  const edited = matchEditedSteps(renderStepsText(plan).replace(from, to), plan);
+  expect(edited.pop()).toBe(other);
+  expect(edited.map(step => step.fileAssets?.map(({ originalName }) => originalName))).toEqual(files);
+});
+
+test('a repeated step enters the same text again, whatever that says', () => {
+  const plan = [action('Enter the given text', { verbatimInput: 'Please "check"\nit' }), action('Send it')];
+  const twice = [...plan, plan[0]!];
+  expect(matchEditedSteps(renderStepsText(twice), plan)).toEqual(twice);
+  const changed = renderStepsText(twice).replace('3. Enter the', '3. Now type the');
+  expect(matchEditedSteps(changed, plan).map(({ type }) => type)).toEqual(['action', 'action', 'action']);
+});
+
+test.each<[what: string, at: RegExp, added: string, entered: string, steps: number]>([
+  ['a list in place of all', /Dear.*Ann/s, 'Hi\r\n\r\n- one\n2. two\n', 'Hi\n\n- one\n2. two', 2],
+  ['a new line within it', /(?<=Dear)/, '\n', 'Dear\n\nAnn', 2],
+  ['its own lines', /Dear.*Ann/s, 'Ann\n      Dear', 'Ann\nDear', 2],
+  ['a new step behind it', /(?<=Ann)/, '\n2. Wait', 'Dear\nAnn', 3],
+])('what is added to a text that a step enters: %s', (_, at, added, entered, steps) => {
+  const plan = [action('Enter the given text', { verbatimInput: 'Dear\nAnn' }), action('Send it')];
+  const text = renderStepsText(plan);
+  const [{ index, 0: old }] = [at.exec(text)!];
+  const [before, after] = [text.slice(0, index), text.slice(index + old.length)];
+  const edited = matchEditedSteps(before + insertedText(added, before, after) + after, plan);
+  expect(edited[0]).toEqual({ ...plan[0], verbatimInput: entered });
+  expect(edited).toHaveLength(steps);
 });
 
 test('of steps that read the same, the one that is taken out is gone with all that it knows', () => {
@@ -190,7 +271,7 @@ test('steps can be moved, removed, and written as people write', () => {
     'of tea',
     '  ○ is green',
     '2.5 kg of it',
-    '10. [Done] Confirm it',
+    '10) [Done] Confirm it',
   ].join('\r\n');
   expect(matchEditedSteps(text, PLAN.slice(0, 2))).toEqual([
     action('Start here'),

@@ -5,6 +5,8 @@ import {
   type PlanCriterion,
   type PlanStep,
   type PlanStepType,
+  readInputBelow,
+  textWithInput,
 } from '@zorvanta/shared-types';
 import { beginsValue, oneValueEach, withValue } from './exactValues.ts';
 import { expectedValueInCheck } from './stepGrades.ts';
@@ -16,11 +18,12 @@ export function renderStepsText(steps: readonly PlanStep[]): string {
   return steps.map((step, index) => `${index + 1}. ${renderStep(step)}`).join('\n');
 }
 
-function renderStep({ text, type, criteria = [] }: PlanStep): string {
+function renderStep(step: PlanStep): string {
+  const { type, criteria = [] } = step;
   const checks = (type === 'verify' ? criteria : []).map(
     criterion => `\n   ${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
   );
-  return inOnePiece(text) + checks.join('');
+  return inOnePiece(textWithInput(step)) + checks.join('');
 }
 
 export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {
@@ -28,9 +31,22 @@ export function renderCheck({ check, expectedValue = '' }: PlanCriterion): strin
   return isNamed ? check : withValue(check, expectedValue);
 }
 
-const LINE_BREAK = /\r\n?|\n/g;
+export const LINE_BREAK = /\r\n?|\n/g;
 
 const inOnePiece = (text: string): string => text.replace(LINE_BREAK, `\n${CONTINUED}`);
+
+/**
+ * What somebody adds between `before` and `after`, as it has to be written: a list that is pasted into a text that a step enters
+ * would otherwise become steps and checks. Behind the last line a new one is a new line of the plan.
+ */
+export function insertedText(added: string, before: string, after: string): string {
+  const isContinued = before.slice(before.lastIndexOf('\n') + 1).startsWith(CONTINUED);
+  const isEnd = after === '' || (after.startsWith('\n') && !after.startsWith(`\n${CONTINUED}`));
+  const isOwnLine = isEnd && /^[\r\n]/.test(added);
+  // Lines that were copied from a plan are written like this already.
+  if (!isContinued || isOwnLine || added.includes(`\n${CONTINUED}`)) return added;
+  return inOnePiece(isEnd ? added.trimEnd() : added);
+}
 
 // ---- Reading
 
@@ -50,7 +66,7 @@ export interface ParsedStep {
 }
 
 /** "2.5 kg are shown" is no second step. */
-const STEP_LINE = /^\d+\.(?!\d)\s*(.*)$/s;
+const STEP_LINE = /^\d+[.)](?!\d)\s*(.*)$/s;
 /** Few keyboards have the marks of the rendered text, so a dash or a star does as well. */
 const CHECK_LINE = /^(?:([•○])\s*|[-*]\s+)(\S.*)$/s;
 const TAG = new RegExp(`^\\[(${PLAN_STEP_TYPES.join('|')})\\]\\s*(?=\\S)`, 'i');
@@ -81,7 +97,11 @@ export function parseStepsText(text: string): ParsedStep[] {
 function readTag(written: string): Omit<ParsedStep, 'criteria'> {
   const [tag = '', type] = TAG.exec(written) ?? [];
   const text = written.slice(tag.length);
-  return { written, text, inferredType: (type?.toLowerCase() as PlanStepType) ?? inferStepType(text) };
+  return {
+    written,
+    text,
+    inferredType: (type?.toLowerCase() as PlanStepType) ?? inferStepType(readInputBelow(text).text),
+  };
 }
 
 export function inferStepType(text: string): PlanStepType {

@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import { type PlanStep, textWithInput } from '@zorvanta/shared-types';
 import { Check, X } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -9,6 +9,7 @@ import {
   newStepsOf,
   proposalSummary,
   proposalUpdates,
+  replaceStep,
   type StepChangeProposal,
 } from '../plan/proposals.ts';
 import type { CardProps } from '../transcript/transcriptContext.ts';
@@ -77,6 +78,7 @@ export function ProposalCard({ message, isLatest }: CardProps) {
         const newSteps = newStepsOf(change);
         const old = known[stepIndex - 1];
         const original = action === 'update' && old?.text === textThen ? old : undefined;
+        const before = original ? textWithInput(original) : textThen;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
           <div key={place} className={styles.change}>
@@ -86,7 +88,9 @@ export function ProposalCard({ message, isLatest }: CardProps) {
               </p>
             )}
             {action === 'remove' && <del>{textThen ?? 'Remove this step'}</del>}
-            {action === 'update' && textThen && textThen !== newSteps[0]?.text && <del>{textThen}</del>}
+            {action === 'update' && before && newSteps[0] && before !== textOfNew(newSteps[0], original) && (
+              <del>{before}</del>
+            )}
             {action !== 'remove' &&
               newSteps.map((step, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
@@ -120,13 +124,17 @@ const droppedChecks = (old: PlanStep | undefined, { criteria }: PlanStep): strin
     ? (old?.criteria ?? []).flatMap(({ check }) => (criteria.some(each => each.check === check) ? [] : check))
     : [];
 
+/** As it will stand in the plan. */
+const textOfNew = (step: PlanStep, original: PlanStep | undefined): string =>
+  textWithInput(original ? replaceStep(original, step) : step);
+
 function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
   const dropped = droppedChecks(original, step);
   const account = accountRoleChangeLine(step, original);
   const { criteria = [] } = step;
   return (
     <div>
-      <p>{step.text}</p>
+      <p>{textOfNew(step, original)}</p>
       {account && <p className={styles.reason}>{account}</p>}
       {criteria.length + dropped.length > 0 && (
         <ol className={styles.checks}>

@@ -56,6 +56,29 @@ test('a plan is rewritten as text, and neither leaving the page nor a full disk 
   await expect.element(page.getByText('It is saved')).toBeVisible();
 });
 
+test('a list that is pasted into a text that a step enters stays a part of it, and can be undone', async () => {
+  const step: PlanStep = { text: 'Enter the text', type: 'action', verbatimInput: 'Dear\nAnn' };
+  const { stored } = await openPlan('Letter', [step]);
+  await userEvent.click(button('Edit steps'));
+  const text = page.getByRole('textbox', { name: 'Steps', exact: true });
+  await expect.element(text).toHaveFocus();
+  const area = text.element() as HTMLTextAreaElement;
+  const before = area.value;
+  area.setSelectionRange(before.indexOf('Dear'), before.length);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'To do:\n- one\n\n2. two');
+  const paste = () =>
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  paste();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(text).toHaveValue(before);
+  paste();
+  await userEvent.keyboard('{ArrowUp}{Enter}- three');
+  await userEvent.click(button('Save'));
+  await expect.element(button('Edit steps')).toBeVisible();
+  expect((await stored())?.steps).toEqual([{ ...step, verbatimInput: 'To do:\n- one\n\n- three\n2. two' }]);
+});
+
 test('the editor shows which value it will compare exactly, and that value is stored', async () => {
   const { stored } = await openPlan('Total', [{ text: 'Open the basket', type: 'action' }]);
   await userEvent.click(button('Edit steps'));

@@ -3,6 +3,7 @@ import {
   type ChatSession,
   type PlanStep,
   type TestPlanRecord,
+  textWithInput,
   withInputToldOnce,
 } from '@zorvanta/shared-types';
 import type { z } from 'zod';
@@ -45,9 +46,9 @@ export const wordsOfPlan = ({ title, steps }: TestPlanRecord): string =>
 
 export const wordsOfSteps = (steps: readonly PlanStep[]): string =>
   JSON.stringify(
-    steps.map(({ type, text, criteria = [] }) => [
-      type,
-      text,
+    steps.map(({ criteria = [], ...step }) => [
+      step.type,
+      textWithInput(step),
       ...criteria.map(({ check, expectedValue }) => [check, expectedValue]),
     ]),
   );

@@ -45,8 +45,9 @@ async function begun(question?: CoordinatorOptions['question']) {
 
 test.each([
   ['another name', 'may.csv', 'Importiere may.csv'],
+  ['another name', 'may.csv', 'Importiere may.csv', [{ storedPath: 'old', originalName: 'april.csv' }]],
   ['the same name', 'april.csv', 'Importiere april.csv'],
-])('a file of %s takes the place of the old one', async (_, originalName, text) => {
+])('a file of %s takes the place of the old one', async (_, originalName, text, copied?: object[]) => {
   const chat = newCoordinator();
   const step = (name: string, storedPath: string): PlanStep => ({
     ...{ text: `Importiere ${name}`, type: 'action' },
@@ -60,7 +61,7 @@ test.each([
   chat.runtime.turn.attachments = [file];
   const { status } = await chat.answerTo('save_test_plan', {
     ...{ id: 'tp_1', title: 'Import' },
-    steps: [{ text, type: 'action' }, verify],
+    steps: [{ text, type: 'action', ...(copied && { fileAssets: copied }) }, verify],
   });
   expect(status).toBe('saved');
   expect(chat.store.plans.get('tp_1')?.steps[0]).toEqual(step(originalName, 'new'));
@@ -92,6 +93,17 @@ test('a changed plan keeps whatever the model did not mean to change', async () 
   });
 });
 
+test('a second plan that is made after a saved one has its file', async () => {
+  const { store, answerTo } = await begun();
+  await answerTo('load_test_plan', { id: 'tp_1' });
+  const wanted = [{ text: 'Upload the invoice' }, { text: 'Enter 5 into Quantity' }];
+  const { planId } = await answerTo('save_test_plan', { title: 'Five of them', steps: wanted });
+  expect(store.plans.get(planId as string)?.steps.map(({ fileAssets }) => fileAssets)).toEqual([
+    [invoice],
+    undefined,
+  ]);
+});
+
 test('a model that changes what a step enters does so in one place', async () => {
   const { store, answerTo } = await begun();
   const read = await answerTo('load_test_plan', { id: 'tp_1' });
@@ -107,6 +119,12 @@ test('a model that changes what a step enters does so in one place', async () =>
 test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status: string]>([
   ['the user rewords it at the same moment', true, { title: 'Invoice of May' }, 'error'],
   ['the user has reworded it since the model read it', false, { steps: steps.slice(1) }, 'error'],
+  [
+    'the user has rewritten the text that a step enters since then',
+    false,
+    { steps: [steps[0]!, { ...steps[1]!, verbatimInput: 'Please\nknock' }, steps[2]!] },
+    'error',
+  ],
   ['the user labels it at the same moment', true, { labels: ['lbl_b'] }, 'saved'],
 ])('a plan keeps what others write: %s', async (_who, atOnce, change, status) => {
   let isDue = false;

@@ -17,7 +17,10 @@ import { withPlace } from '../../plans/planAddresses.ts';
 import {
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
+  filesOf,
   giveFilesToPlan,
+  withFilesOfSameText,
+  withNamedFiles,
 } from '../../plans/planFileAssets.ts';
 import { keepStoredFields } from '../../plans/revisedSteps.ts';
 import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
@@ -84,7 +87,9 @@ export async function savePlan(
   const written = mapTexts(args.steps, hiderFor(runtime));
   const texts = written.map(({ text }) => text).join('\n');
   const attached = durableFileAssetsFromAttachments(filesFor(runtime, texts));
-  const steps = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn), attached);
+  const kept = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn), attached);
+  const isCopy = !stored && attached.length === 0;
+  const steps = isCopy ? await withFilesOfReadPlans(runtime, session, kept) : kept;
   if (steps.length === 0)
     return refuse('A plan needs its steps, all of them, also those that stay the same.');
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
@@ -193,6 +198,21 @@ async function changePlan(
 }
 
 const refuse = (error: string): ToolCallResult => answer({ status: 'error', error });
+
+/** "The same with 5 lamps, as a second plan" puts in the same files, and no tool has a field for them. */
+async function withFilesOfReadPlans(
+  runtime: LeadAgent,
+  session: ChatSession,
+  steps: readonly PlanStep[],
+): Promise<PlanStep[]> {
+  const ids = [...runtime.chat.readPlans.keys()];
+  const plans = await Promise.all(ids.map(id => findPlan(runtime, session, id)));
+  const read = plans.flatMap(plan => plan?.steps ?? []);
+  return steps.map(step => {
+    const same = withFilesOfSameText(step, read);
+    return same.fileAssets?.length ? same : withNamedFiles(step, filesOf(read));
+  });
+}
 
 const hiderFor = (runtime: LeadAgent) => (text: string) => withoutTypedSecrets(runtime, text);
 

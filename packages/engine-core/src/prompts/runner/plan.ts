@@ -38,7 +38,10 @@ export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFac
     ];
     return {
       text: [resolveTokens(step.text, tokenValues), ...remarks].filter(Boolean).join(''),
-      checks: [renderVerifyCriteriaLines(criteriaOf(step), tokenValues)].filter(Boolean),
+      checks: [
+        step.verbatimInput ? `   [text to enter] ${step.verbatimInput}` : '',
+        renderVerifyCriteriaLines(criteriaOf(step), tokenValues),
+      ].filter(Boolean),
     };
   });
 
@@ -46,7 +49,7 @@ export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFac
 export function buildSavedPlanSection({ title, steps }: PlanFacts): string {
   const told = steps.map(printed => ({ ...printed, step: withInputToldOnce(printed.step) }));
   return printPlan({ title, steps: told }, ({ step }) => ({
-    text: step.text + propertiesOf(step, ['authRole', 'credentialRole']),
+    text: step.text + propertiesOf(step, ['authRole', 'credentialRole', 'verbatimInput']),
     checks: criteriaOf(step).map(
       (criterion, position) =>
         `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
@@ -72,7 +75,6 @@ function printPlan(
     const { text, checks } = describe(printed);
     return [
       `${position + 1}. [${step.type.toUpperCase()}] ${text}`,
-      ...(step.verbatimInput ? [`   [text to enter] ${step.verbatimInput}`] : []),
       ...checks,
       ...files.map((path, index) => `   [file: ${step.fileAssets?.[index]?.originalName}] ${path}`),
       ...(lacksFile(printed) ? ['   [file] none is stored with this step'] : []),
@@ -89,7 +91,8 @@ function printPlan(
 const lacksFile = ({ step, files }: PrintedStep): boolean => isUploadStep(step) && files.length === 0;
 
 const ALREADY_SIGNED_IN = ' (already satisfied — session is authenticated; do NOT perform)';
-const ALREADY_LOOKED_UP = ' (looked up already: nobody is signed in; do NOT perform)';
+const ALREADY_LOOKED_UP =
+  ' (looked up already: nobody seems to be signed in; do NOT perform. Where the page shows that you are, the steps that sign in have nothing left to do)';
 
 const FILES =
   'What a step uploads, take by exactly the path given there. What the app has read from them must agree with the files themselves (`read_source_document`), also where the plan expects something else.';

@@ -37,7 +37,8 @@ export async function handleProposeUpdate(
 
   // The plan may have changed by the time that the user decides, and then places alone would name other steps.
   const stepTexts = plan.steps.map(({ text }) => text);
-  const message = { text: '', actionName: 'propose_update', actionArgs: { ...args, stepTexts } };
+  const actionArgs = { ...args, stepTexts, files: chat?.files ?? [] };
+  const message = { text: '', actionName: 'propose_update', actionArgs };
   if (run) {
     const reason = textArgument(args.reason);
     await book(run, {
