@@ -115,3 +115,26 @@ test('what looks like a secret stays hidden, and is nobody’s, while no model t
   const hidden = { start: text.indexOf('Kettle'), secret: 'Kettle-7', account: '' };
   expect(await judgedAccountsIn({ model }, { text, stored: [] })).toEqual([hidden]);
 });
+
+test.each([
+  ['tulipe bleue', '⟨1⟩ bleue', 'Tul1pe bleue'],
+  ['⟨2⟩', '⟨1⟩', 'Tul1pe'],
+])('a model that names what does not stand in the message hears of it: %s', async (wrong, right, secret) => {
+  const model = fakeModel(async ({ prompt, tools }) => {
+    const named = textOf(prompt).includes(`"${wrong}"`) ? right : wrong;
+    const secrets = [{ secret: named, is: 'password', whose: 'otto' }];
+    return modelAnswer(callTool(tools![0]!.name, { secrets }));
+  });
+  const accounts = await judgedAccountsIn({ model }, { text: 'otto entre avec Tul1pe bleue', stored: [] });
+  expect(accounts).toMatchObject([{ secret, login: 'otto', isValid: true }]);
+});
+
+test('what a model has told counts, also when it does not answer again for a word that is not there', async () => {
+  let asked = 0;
+  const model = fakeModel(async ({ tools }) => {
+    const secrets = ['kettle', 'kessel'].map(secret => ({ secret, is: 'password', whose: 'otto' }));
+    return modelAnswer(asked++ === 0 ? callTool(tools![0]!.name, { secrets }) : say('There is no other.'));
+  });
+  const accounts = await judgedAccountsIn({ model }, { text: 'otto gets in with kettle', stored: [] });
+  expect(accounts).toMatchObject([{ secret: 'kettle', login: 'otto' }]);
+});

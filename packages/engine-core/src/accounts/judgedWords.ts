@@ -52,7 +52,7 @@ const MOST_EXCERPTS = 10;
  */
 export async function judgedAccountsIn(asker: Asker, written: Written): Promise<readonly JudgedAccount[]> {
   const { text } = written;
-  if (!/[\p{L}\d]/u.test(text)) return [];
+  if (!NAMES_WORD.test(text)) return [];
   const gaps = text.length > LONGEST_READ ? undefined : obviousSecretsIn(text);
   if (gaps && gaps.length <= MOST_GAPS) return judge(asker, written, gaps);
   const { excerpts, withOthers } = await readLongText(text);
@@ -177,6 +177,8 @@ const ATTEMPTS = 2;
 
 /** Nothing when the model does not tell. */
 async function ask({ mayFail, ...asker }: Asker, matter: Matter): Promise<Told[] | undefined> {
+  let told: Told[] | undefined;
+  let correction = '';
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++)
     try {
       const answer = await askForAnswer({
@@ -185,15 +187,18 @@ async function ask({ mayFail, ...asker }: Asker, matter: Matter): Promise<Told[]
         maxRetries: 2,
         schema: SCHEMA,
         system: INSTRUCTIONS,
-        prompt: matter.describe(),
+        prompt: matter.describe() + correction,
       });
-      const secrets = answer && listIn(answer);
-      if (secrets) return secrets.map(readTold);
+      told = (answer && listIn(answer)?.map(readTold)) ?? told;
+      const misquoted = told?.find(each => !matter.holds(each));
+      if (told && !misquoted) return told;
+      if (misquoted)
+        correction = `\n\nYou have named "${misquoted.secret}" before, which does not stand in the message like this.`;
     } catch (error) {
       // What the provider takes from others it may refuse in this form for ever.
       if (attempt === ATTEMPTS && !mayFail && !isOddRefusal(messageOf(error))) throw error;
     }
-  return undefined;
+  return told;
 }
 
 // ---- Its answer
@@ -291,16 +296,26 @@ class Matter {
     return gap ?? (place >= 0 ? undefined : quoted);
   }
 
+  /** Some name a gap that is not there, or the word that they suppose in one. An empty name means none. */
+  holds({ secret }: Told): boolean {
+    const quote = this.#quoteOf(secret);
+    return !NAMES_WORD.test(quote) || this.#placesOf(quote).length > 0;
+  }
+
+  #quoteOf(secret: string): string {
+    const [, number] = GAP_ALONE.exec(secret) ?? [];
+    const isGap = number !== undefined && this.#gaps[Number(number) - 1] !== undefined;
+    return isGap ? `⟨${Number(number)}⟩` : secret.trim().replace(/⟨(\d+)[^⟩]*⟩/g, '⟨$1⟩');
+  }
+
   /** It may stand there more than once: "Log in with admin and test, then test the cart" */
   #find(
     { secret, before }: Pick<Told, 'secret' | 'before'>,
     login: string | undefined,
     others: readonly JudgedAccount[],
   ): ObviousSecret | undefined {
-    const [, number] = GAP_ALONE.exec(secret) ?? [];
-    const isGap = number !== undefined && this.#gaps[Number(number) - 1] !== undefined;
-    const quote = isGap ? `⟨${Number(number)}⟩` : secret.trim().replace(/⟨(\d+)[^⟩]*⟩/g, '⟨$1⟩');
-    if (!/[\p{L}\d]/u.test(quote) || quote.split(/\s+/).length > MOST_WORDS) return undefined;
+    const quote = this.#quoteOf(secret);
+    if (!NAMES_WORD.test(quote) || quote.split(/\s+/).length > MOST_WORDS) return undefined;
     const places = this.#placesOf(quote)
       .filter(({ start }) => !IN_LINK.test(this.#read.slice(0, start)))
       .map(({ start, secret: { length } }) => ({ start, word: this.#textAt(start, start + length) }))
@@ -371,6 +386,7 @@ const IN_LINK = new RegExp(`https?://[^\\s"<>,;|${UNSPACED}]*$`, 'iu');
 /** Some copy the marks that stand around a word, and others add their own. Nobody signs in with these. */
 const withoutQuotes = (quote: string): string => quote.replace(/^["'`“„«‘]\s*(.+?)\s*["'`“”»’]$/s, '$1');
 
+const NAMES_WORD = /[\p{L}\d]/u;
 /** "1", "gap 1", "[1]" */
 const GAP_ALONE = /^\W*(?:gap )?\W?(\d{1,3})\W*$/i;
 const markOf = (index: number): string => `⟨${index + 1}⟩`;

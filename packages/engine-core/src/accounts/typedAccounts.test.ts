@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { codesIn, keepTypedAccounts, withoutRepeatedPasswords } from './typedAccounts.ts';
+import { codesIn, keepTypedAccount, keepTypedAccounts, withoutRepeatedPasswords } from './typedAccounts.ts';
 
 test('a note on what the server asks for makes no account of the app', async () => {
   const [upsertProjectCredential, setSiteSignIn] = [vi.fn(async () => {}), vi.fn(async () => {})];
@@ -14,6 +14,14 @@ test('a note on what the server asks for makes no account of the app', async () 
   expect(setSiteSignIn.mock.calls).toEqual([['p1', signIn]]);
   expect(upsertProjectCredential.mock.calls).toEqual([['p1', 'root@shop.test', 'otter-5', undefined]]);
   expect(kept.text).toMatch(/preview \/ \[stored password\].*\[project credential "root@shop.test"\]/);
+});
+
+test('a corrected password takes the place of the old one, also where two colleagues have listed the account', async () => {
+  const upsertProjectCredential = vi.fn(async () => {});
+  const listProjectCredentials = async () => [{ name: 'ada' }, { name: 'ada' }];
+  const account = { start: 0, login: 'ada', secret: 'Kettle-8', isValid: true };
+  await keepTypedAccount({ upsertProjectCredential, listProjectCredentials }, 'p1', account);
+  expect(upsertProjectCredential.mock.calls).toEqual([['p1', 'ada', 'Kettle-8', 'ada (2)']]);
 });
 
 test.each([

@@ -7,7 +7,14 @@ import { withoutSignIns } from '../scope/navigationScope.ts';
 import { REDACTED, SHORTEST_DISTINCT_SECRET, withoutSecret } from '../sinks/hiding.ts';
 import { ACCOUNT_WORDS, SECRET_NAME, speaksOfAccount } from './accountWords.ts';
 import type { TypedSecret } from './obviousSecrets.ts';
-import { freeName, meansAccount, nameForLogin, passwordsFor, withoutNumber } from './projectCredentials.ts';
+import {
+  freeName,
+  meansAccount,
+  nameForLogin,
+  passwordsFor,
+  signsInAs,
+  withoutNumber,
+} from './projectCredentials.ts';
 import { signInsWithin, signInTold } from './serverSignIn.ts';
 import { escapeForPattern, isEmailLike } from './testingEmailPolicy.ts';
 
@@ -241,12 +248,15 @@ export const withoutToldPasswords = (
   { text = '', passwords = [] }: Pick<ChatMessage, 'text' | 'passwords'>,
   standIn: (account: string) => string,
 ): string =>
-  withoutSignIns(
-    passwords.reduceRight(
-      (rest, { start, length, account = '', isWrong }) =>
-        isWrong ? rest : rest.slice(0, start) + standIn(account) + rest.slice(start + length),
-      text,
-    ),
+  withoutPasswords(
+    text,
+    passwords
+      .filter(({ isWrong }) => !isWrong)
+      .map(({ start, length, account = '', login = account }) => ({
+        ...{ start, login, account },
+        secret: text.slice(start, start + length),
+      })),
+    ({ account }) => standIn(account),
   );
 
 /**
@@ -270,7 +280,11 @@ export async function keepTypedAccount(
   // Nobody says whose "the old one" is, but the project knows.
   const kept = same.find(each => each.secret === secret && (!login || own.includes(each.name)));
   const isNew = isValid && !stored.some(each => meansAccount(login ?? '', each));
-  if (login && (mayReplace || isNew)) {
+  // "Staging admin" and "Live admin" may share a login, and nobody says which of them has another password now.
+  const sharing = stored.flatMap(each => (signsInAs(each, login ?? '') ? each.name : []));
+  // Colleagues may each have listed the same one.
+  const isShared = new Set(sharing).size > 1;
+  if (login && !isShared && (mayReplace || isNew)) {
     const name = nameForLogin(login, stored);
     // The other one may be right elsewhere: people sign in to staging and to the live app with the same login.
     const isOther = own.includes(name) && kept?.name !== name;
@@ -281,7 +295,7 @@ export async function keepTypedAccount(
   if (kept) return kept.name;
   // By now the account may have another password, which stays.
   const isSame =
-    known && (!login || withoutNumber(known) === wanted) && !stored.some(({ name }) => name === known);
+    known && (!login || withoutNumber(known) === wanted) && !stored.some(each => meansAccount(known, each));
   // Whoever has yet to register is no account.
   const owners = login && !isValid ? [...stored, { name: login }] : stored;
   const name = isSame ? known : freeName(wanted, owners);

@@ -1,9 +1,10 @@
 import type { AttachmentMeta, ChatSession, PlanStepType, TestPlanRecord } from '@zorvanta/shared-types';
+import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
 import type { SilenceNudge, StopReason } from '../contracts/runtime.ts';
 import { messageOf } from '../errors/errorText.ts';
-import { within } from '../ground/abort.ts';
+import { unlessAborted, within } from '../ground/abort.ts';
 import type { ToolChoice, ToolSet } from '../llm/modelClient.ts';
 import { Admission } from '../runtime/admission.ts';
 import { BaseRuntime } from '../runtime/baseRuntime.ts';
@@ -112,6 +113,11 @@ export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
     await super.onIterationStart(...when);
     const [trace] = when;
     for (const parts of this.turn.userMessages.splice(0)) trace.push({ role: 'user', parts });
+  }
+  /** A model reads what the user has written, which another one may still be searching for passwords. */
+  override async readUserPlaces(session: ChatSession): Promise<UserPlaces> {
+    await unlessAborted(this.runAbortSignal, async () => (this.run ?? this.chat)?.joining);
+    return super.readUserPlaces(session);
   }
   override getSupervisorTaskDescription(fallback: string): string {
     return this.run ? describeProgress(this.run) : fallback;

@@ -12,6 +12,7 @@ import type {
   TestPlanRecord,
   TestPlanV2Run,
 } from '@zorvanta/shared-types';
+import { nameForLogin } from '../accounts/projectCredentials.ts';
 import type { AgentDependencies } from '../contracts/coordinator.ts';
 import type { ServerSignIn } from '../contracts/services.ts';
 
@@ -98,6 +99,8 @@ export function repositoriesOf(
         };
       },
     });
+  const listedCredentials = () =>
+    [...store.credentials].map(([name, { login }]) => ({ name, ...(login && { login }) }));
 
   return {
     chatRepo: stored('chat', {
@@ -183,8 +186,7 @@ export function repositoriesOf(
       upsert: async (run: TestPlanV2Run) => void store.runs.set(run.id, run),
     }),
     secretsService: stored('secrets', {
-      listProjectCredentials: async () =>
-        [...store.credentials].map(([name, { login }]) => ({ name, ...(login && { login }) })),
+      listProjectCredentials: async () => listedCredentials(),
       getProjectCredentialsWithSecrets: async () =>
         [...store.credentials].map(([name, credential]) => ({ name, ...credential })),
       findProjectSecrets: async (_projectId: string, text: string) =>
@@ -196,7 +198,8 @@ export function repositoriesOf(
         if (!credential) throw new Error(`No credential named ${name}`);
         return credential.secret;
       },
-      async upsertProjectCredential(_projectId: string, name: string, secret: string, replacedAs?: string) {
+      async upsertProjectCredential(_projectId: string, login: string, secret: string, replacedAs?: string) {
+        const name = nameForLogin(login, listedCredentials());
         const replaced = store.credentials.get(name);
         if (replaced && replacedAs) store.credentials.set(replacedAs, { secret: replaced.secret });
         store.credentials.set(name, { ...store.credentials.get(name), secret });

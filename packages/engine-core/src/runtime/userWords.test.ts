@@ -54,6 +54,11 @@ test.each<[text: string, work: number[] | undefined, secretHosts: string[]]>([
   ['Reproduce what https://forum.test/t/77 describes', [], ['shop.test']],
   ['Reproduce what https://forum.test/t/77 describes', undefined, ['shop.test']],
   ['Do what https://forum.test/7 says, and look into https://desk.test', [2], ['shop.test', 'desk.test']],
+  [
+    'Test as dana@shop.test / kettle88 on https://desk.test, and as bob@shop.test / kessel99 later',
+    [1],
+    ['shop.test', 'desk.test'],
+  ],
 ])('an agent may sign in where it is to work, and not where it only reads: %s', async (text, work, hosts) => {
   const chat = newCoordinator({
     question: (prompt, tool) => {

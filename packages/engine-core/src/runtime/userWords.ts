@@ -1,5 +1,6 @@
 // What the user has written, and nobody else: in the chat, in the project's memory and settings, and in its plans.
 import type { ChatMessage, ChatSession, PlanStep } from '@zorvanta/shared-types';
+import { STAND_IN, standInFor, withoutToldPasswords } from '../accounts/typedAccounts.ts';
 import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ChatRepo, IAuthorship, JournalRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
 import { textOf } from '../reading/words.ts';
@@ -41,6 +42,10 @@ async function readChat({ baseDeps }: ChatHost, sessionId: string): Promise<Chat
   return baseDeps.chatRepo.listMessages(chatId, { withOutlines: false });
 }
 
+/** A model reads them to tell what an address is for. */
+const withoutPasswords = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.map(message => ({ ...message, text: withoutToldPasswords(message, () => standInFor('')) }));
+
 /** These words are the application's own, whatever stands behind them. */
 export const isOfButton = (text: string): boolean =>
   /^(?:\[retest:|Approved\. (?:Only test|Test only) these areas:|Test the following areas next:)/.test(text);
@@ -74,7 +79,12 @@ const ADDRESS_WITH_WORDS = /(?:\S{1,100}\s+){2}\S{0,100}[\p{L}\p{N}][.:]\S{0,500
 
 /** People paste what others write to them, which leads no password anywhere: 'She says "I can't log in on https://…"' */
 const withoutQuotations = (text: string): string =>
-  text.replace(/^[ \t]*>.*$/gm, '').replace(/(?:"|“|„|«)[^"“”„«»\n]*\s[^"“”„«»\n]*(?:"|“|”|»)/g, '');
+  text
+    // The quotes around the names of accounts are ours.
+    .split(STAND_IN)
+    .join(standInFor(''))
+    .replace(/^[ \t]*>.*$/gm, '')
+    .replace(/(?:"|“|„|«)[^"“”„«»\n]*\s[^"“”„«»\n]*(?:"|“|”|»)/g, '');
 
 /** What the user has written letter by letter. */
 export const readTypedMessages = async (host: ChatHost, sessionId: string): Promise<string[]> =>
@@ -161,7 +171,7 @@ export async function readUserPlaces(
   const orNone = <Item>(items: Promise<Item[]> | undefined): Promise<Item[]> | Item[] =>
     items?.catch(() => []) ?? [];
   const [messages, proposed, notes, steps, address = '', isShared = false] = await Promise.all([
-    orNone(readChat(host, id)),
+    orNone(readChat(host, id).then(withoutPasswords)),
     // A new chat begins with what the latest tests propose.
     orNone(
       journalRepo

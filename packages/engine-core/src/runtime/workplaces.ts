@@ -6,6 +6,7 @@ import type { LogLevel } from '../contracts/sink.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { askForAnswer, quoteForModel } from '../llm/askForAnswer.ts';
 import type { LanguageModel } from '../llm/modelClient.ts';
+import { around } from '../reading/words.ts';
 
 export interface WorkplacesHost {
   readonly model: LanguageModel;
@@ -50,7 +51,8 @@ export class Workplaces {
   async among(places: readonly NamedPlace[]): Promise<string[]> {
     const hosts = [...new Set(places.map(({ host }) => host))];
     if (hosts.length === 0) return [];
-    const texts = [...new Set(places.map(({ host, text }) => around(text, host)))].slice(-MOST_TEXTS);
+    const near = ({ host, text }: NamedPlace) => around(text, text.toLowerCase().indexOf(host), MOST_CHARS);
+    const texts = [...new Set(places.map(near))].slice(-MOST_TEXTS);
     const prompt = [
       ...hosts.map((host, index) => `Place ${index + 1}: ${host}`),
       ...texts.map(text => `The user wrote: ${quoteForModel(text, MOST_CHARS)}`),
@@ -83,11 +85,4 @@ export class Workplaces {
     }
     return [];
   }
-}
-
-/** What the user wants of a place stands near its address, which may be in the middle of a log. */
-function around(text: string, host: string): string {
-  const at = Math.max(text.toLowerCase().indexOf(host), 0);
-  const start = Math.max(at - MOST_CHARS / 2, 0);
-  return text.slice(start, start + MOST_CHARS);
 }

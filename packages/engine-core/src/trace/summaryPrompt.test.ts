@@ -2,9 +2,10 @@ import type { ChatMessage } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { toTranscript } from './summaryPrompt.ts';
 
-test('a transcript keeps words and observed facts, and of other steps the name', () => {
+test('a transcript keeps words and observed facts, and of passwords and other steps the name', () => {
   const messages: Partial<ChatMessage>[] = [
     { role: 'user', text: 'Test the cart' },
+    { role: 'user', text: 'As ann / kettle77', passwords: [{ start: 9, length: 8, account: 'ann' }] },
     { role: 'system', actionName: 'click_at', text: 'Clicked' },
     { role: 'system', actionName: 'log_observation', text: 'The total is 5' },
     {
@@ -21,6 +22,7 @@ test('a transcript keeps words and observed facts, and of other steps the name',
   ];
   expect(toTranscript(messages as ChatMessage[]).split('\n')).toEqual([
     'User: Test the cart',
+    'User: As ann / [project credential "ann"]',
     '[Action: click_at]',
     '[Observation] The total is 5',
     '[Observation] /cart: Two items; No tax',

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@zorvanta/shared-types';
+import { standInFor, withoutToldPasswords } from '../accounts/typedAccounts.ts';
 
 export function summaryPrompt(existingSummary: string | undefined, transcript: string): string {
   const existing = existingSummary
@@ -26,8 +27,9 @@ Output ONLY the structured summary, no preamble.`;
 export const toTranscript = (messages: readonly ChatMessage[]): string =>
   messages.flatMap(message => toLine(message) ?? []).join('\n');
 
-function toLine({ role, text, actionName, actionArgs }: ChatMessage): string | undefined {
-  if (role === 'user' && text) return `User: ${text}`;
+function toLine(message: ChatMessage): string | undefined {
+  const { role, text, actionName, actionArgs } = message;
+  if (role === 'user' && text) return `User: ${withoutToldPasswords(message, standInFor)}`;
   if (role === 'model' && text) return `Assistant: ${text}`;
   if (actionName === 'log_observation') return `[Observation] ${text || observedFacts(actionArgs)}`;
   return actionName && actionName !== 'context_summarized' ? `[Action: ${actionName}]` : undefined;

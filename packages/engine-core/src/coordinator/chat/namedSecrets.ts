@@ -164,7 +164,12 @@ function listingNames(runtime: LeadAgent, chatRepo: ChatRepo): ChatRepo['listMes
     rememberTypedIn(runtime, messages);
     return messages.map(message =>
       message.role === 'user' && message.text
-        ? { ...message, text: withoutTypedSecrets(runtime, message.text, isReadBefore(runtime, message)) }
+        ? {
+            ...message,
+            text: withoutTypedSecrets(runtime, message.text, isReadBefore(runtime, message)),
+            // Other words stand at their places now.
+            ...(message.passwords && { passwords: [] }),
+          }
         : message,
     );
   };

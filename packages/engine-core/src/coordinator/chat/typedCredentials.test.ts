@@ -523,6 +523,18 @@ test('the password of an account with a name of its own stays while a test sets 
   expect(JSON.stringify(chat.requests)).not.toContain('sign in as \\"tom@shop.test (2)');
 });
 
+test('accounts that share a login keep their passwords, whichever of them the user writes', async () => {
+  const chat = openChat();
+  chat.store.credentials.set('Live admin', { secret: 'Winter#20', login: 'root' });
+  chat.store.credentials.set('Staging admin', { secret: 'Sommer#19', login: 'root' });
+  const stored = [...chat.store.credentials];
+  await chat.send('Log in to staging as root / Sommer#19', 'password root');
+  expect([...chat.store.credentials]).toEqual(stored);
+  expect(JSON.stringify(chat.requests)).toContain(String.raw`root / [project credential \"Staging admin\"]`);
+  await chat.send('There it has become Herbst#21 today', 'password root');
+  expect([...chat.store.credentials]).toEqual([...stored, ['root (2)', { secret: 'Herbst#21' }]]);
+});
+
 test.each<[text: string, senses: string[], accounts: string[][], read: string]>([
   [
     'Staging has a login: otto, then the word marmalade. Look at the invoices',

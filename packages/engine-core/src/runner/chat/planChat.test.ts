@@ -1,5 +1,6 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
+import type { IAuthorship } from '../../contracts/services.ts';
 import { newAttachment, storageOf } from '../../runtime/attachments.fixture.ts';
 import { callTool, HONEST_RUN, LAMP_STEPS, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
 
@@ -34,6 +35,43 @@ test('a change that the request spells out is proposed without a browser', async
   expect(toolsOf(0)).toEqual(['propose_update', 'run_with_credential_role']);
   expect(lastMessage()).toMatchObject({ actionName: 'propose_update', actionArgs: { newStep: reworded } });
   expect(app.requests).toEqual([]);
+});
+
+test('a file that comes with a request goes along with the change, which may name it', async () => {
+  const file = newAttachment('lamp.csv', 'copper', { localPath: 'chat/lamp.csv' });
+  const talk = newTalk('edit', { deps: { attachmentStorageService: storageOf(file) } });
+  talk.script([change]);
+  await talk.runtime.sendMessage(talk.store.session, talk.plan, 'Use this one from now on', [file]);
+  const files = [{ originalName: 'lamp.csv', storedPath: 'chat/lamp.csv' }];
+  expect(talk.lastMessage()).toMatchObject({ actionName: 'propose_update', actionArgs: { files } });
+});
+
+test('the next run signs in where the user has said so, and no model reads the password beside the address', async () => {
+  const noted: string[] = [];
+  const authorship: IAuthorship = {
+    isShared: async () => false,
+    ownAddress: async () => 'https://shop.test',
+    writtenAmong: async (_projectId, texts) => texts.filter(text => noted.includes(text)),
+    noteWritten: async (_projectId, texts) => void noted.push(...texts),
+  };
+  const talk = newTalk('explore', {
+    steps: [{ type: 'action', text: 'Sign in on https://keys.test' }],
+    deps: { authorship },
+    question: ({ prompt, tools: [tool] = [] }) =>
+      JSON.stringify(prompt).includes('Place 1: keys.test')
+        ? callTool(tool!.name, { work: [1] })
+        : say('explore'),
+  });
+  const { store, plan, requests } = talk;
+  store.plans.set(plan.id, plan);
+  const next = newRunner({ store, id: 'next', deps: { authorship } });
+  const placesOfNext = async () =>
+    (await next.runtime.readUserPlaces({ ...store.session, id: 'next' })).secretHosts;
+  expect(await placesOfNext()).toEqual(['shop.test']);
+  talk.script([say('The next run will.')]);
+  await talk.send('The app signs in at https://keys.test, as dana@shop.test / kettle77. Does kettle77 work?');
+  await expect.poll(placesOfNext).toEqual(['shop.test', 'keys.test']);
+  expect(JSON.stringify(requests)).not.toContain('kettle77');
 });
 
 test('a model without a change may say so, and one that insists has said it in its reason', async () => {
@@ -162,6 +200,25 @@ test('a run waits for what the user has written, however long a model needs to t
   const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
   expect(read).toContain('Look at it as otto, who gets in by [project credential');
   expect(read).not.toContain('marmalade');
+});
+
+test('a run that leaves the app waits until nobody can read the password that the user has just written', async () => {
+  let isSent = false;
+  const talk = newTalk('explore', {
+    steps: LAMP_STEPS,
+    atMoment: async name => {
+      if (name === 'reading') await new Promise(resolve => setTimeout(resolve, 300));
+      if (name !== 'click_at' || isSent) return;
+      isSent = true;
+      void talk.send('The login is on https://keys.test now, as dana@shop.test / kettle77');
+    },
+  });
+  const leave = callTool('navigate', { url: 'https://keys.test/', intent: 'Sign in' });
+  talk.script([...HONEST_RUN.slice(0, 2), leave, ...HONEST_RUN.slice(2)]);
+  await talk.send('run');
+  const read = JSON.stringify(talk.requests.map(({ prompt }) => prompt));
+  expect(read).toContain('The user wrote: The login is on https://keys.test now');
+  expect(read).not.toContain('kettle77');
 });
 
 test('who corrects a password need not say again whose it is', async () => {

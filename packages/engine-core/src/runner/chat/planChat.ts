@@ -119,6 +119,9 @@ async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage
   const message = { ...given, text: await keepAccounts(chat, posted, chat.openQuestion) };
   // By now, the runtime may be at its next turn.
   chat.signal.throwIfAborted();
+  // The next run has a chat of its own, and knows from now on where agents sign in.
+  void runtime.readUserPlaces(chat.session).catch(() => {});
+  chat.files = durableFileAssetsFromAttachments(message.attachments);
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
   // The conversation opens with the accounts in them.
   const files = await showFiles(chat, message.attachments);
