@@ -18,6 +18,7 @@ const probe: PlanStep = {
 };
 const prepare: PlanStep = { text: 'Empty the cart', type: 'setup' };
 const act: PlanStep = { text: 'Order a lamp', type: 'action' };
+const greeting: PlanStep = { text: 'Check that it welcomes Ann', type: 'verify' };
 
 const profile: ProjectProfile = { cookies: [{ name: 'session' }], origins: [] };
 const buyer = { name: 'Buyer', login: 'ann@shop.test', secret: 'x' };
@@ -51,6 +52,12 @@ test.each<[string, ProjectAuthContextInput, skippable: number[]]>([
   ['two people', run([probe, login('Admin'), login('Buyer'), act]), []],
   ['a browser that brings no sign-in', run(plan, { capturedProfile: null }), []],
   ['a project that keeps none', run(plan, { sessionConfig: {} }), []],
+  ['a look at what the sign-in has brought', run([probe, login('Buyer'), greeting, act]), []],
+  [
+    'a sign-in that goes on behind its marked steps',
+    run([probe, login('Buyer'), { ...act, text: 'Click "Log in"' }, act]),
+    [],
+  ],
   ['a test of the sign-in', run([], { testPlan: { steps: plan, authMode: 'under_test' } }), []],
   [
     'a session that begins signed out',

@@ -2,7 +2,14 @@
 import type { AreaIntent, AuthMode, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
 import type { ProjectProfile } from '../contracts/browserService.ts';
 import { type AuthPrepassDecision, accountOfSetup, decideAuthPrepass } from './authPrepass.ts';
-import { isOutdated, NO_PROFILE_SEED, outcomeOf, type ProfileSeedOutcome, seedOf } from './browserProfile.ts';
+import {
+  isOutdated,
+  isSeeded,
+  NO_PROFILE_SEED,
+  outcomeOf,
+  type ProfileSeedOutcome,
+  seedOf,
+} from './browserProfile.ts';
 import {
   type CredentialForLoginPolicy,
   deriveLoginCredentialIdentities,
@@ -102,10 +109,8 @@ export function resolveRunnerAuthContext(
 }
 
 /** Without one nobody can be signed in, and a probe that says so is wrong about the page. */
-function bringsSignIn({ capturedProfile, sessionConfig }: ProjectAuthContextInput): boolean {
-  const { seedCookies = [], seedLocalStorage = [] } = sessionConfig;
-  return seedOf(capturedProfile) !== undefined || seedCookies.length + seedLocalStorage.length > 0;
-}
+const bringsSignIn = ({ capturedProfile, sessionConfig }: ProjectAuthContextInput): boolean =>
+  seedOf(capturedProfile) !== undefined || isSeeded(sessionConfig);
 
 /** A project keeps one sign-in, and its plans may sign in as several people. */
 function isOfOtherAccount(input: ProjectAuthContextInput): boolean {

@@ -9,6 +9,7 @@ import {
   type TestPlanV2StepResult,
   typedCredentialRole,
 } from '@zorvanta/shared-types';
+import { hasPostLoginAction } from './authRecipe.ts';
 
 export type AuthPrepassDecision =
   | { mode: 'run_all' }
@@ -29,6 +30,9 @@ export function decideAuthPrepass(
   if (forceLoggedOut || plan.authMode === 'under_test' || !persistBrowserProfile || !canProbe) {
     return { mode: 'run_all' };
   }
+  // Seen anew at each run: users change their plans, and older versions marked the sign-in of others.
+  const signInEnd = setup.findLastIndex(({ authRole }) => authRole);
+  if (!hasPostLoginAction(plan.steps, signInEnd)) return { mode: 'run_all' };
   // The page tells that somebody is signed in, not which of them.
   if (signsInSeveralIdentities(loginStepsIn(setup))) return { mode: 'run_all' };
   return { mode: 'probe', setupStepIndexes: setup.flatMap((step, index) => (step.authRole ? [index] : [])) };

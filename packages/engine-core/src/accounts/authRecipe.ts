@@ -52,9 +52,13 @@ export function computeLoginBlockEnd(loginStepIndexes: Iterable<number>): number
   return indexes.length > 0 ? Math.max(...indexes) : undefined;
 }
 
-/** A plan that does nothing after its sign-in is a test of the sign-in. */
+/**
+ * Whether a plan signs in on the way to something else. Who looks first at what the sign-in has brought tests it: a browser
+ * that is signed in already greets nobody. And half a sign-in, which goes on behind the block, is none to leave out.
+ */
 export function hasPostLoginAction(steps: readonly PlanStep[], loginBlockEnd: number): boolean {
-  return steps.some(({ type }, index) => index > loginBlockEnd && type === 'action');
+  const next = steps[loginBlockEnd + 1];
+  return next !== undefined && next.type !== 'verify' && !isOnlySignIn(next);
 }
 
 /**

@@ -97,6 +97,10 @@ export function outcomeOf({ seedCookies, seedLocalStorage }: SignInSeed): Profil
   return { seeded: true, cookies: seedCookies.length, origins: seedLocalStorage.length };
 }
 
+/** Whether the session's browser begins with what an earlier one has kept. */
+export const isSeeded = ({ seedCookies = [], seedLocalStorage = [] }: Partial<SessionConfig>): boolean =>
+  seedCookies.length + seedLocalStorage.length > 0;
+
 /** What a browser exported, as a session's configuration holds it. */
 export function storageStateToSeed(state: Partial<StorageState> | null | undefined): SignInSeed {
   const cookies = Array.isArray(state?.cookies) ? state.cookies : [];

@@ -7,6 +7,7 @@ import type {
   IComputerUseService,
   ProjectProfile,
 } from '../contracts/browserService.ts';
+import { textOf } from '../runtime/runtime.fixture.ts';
 import { type Answer, callTool, newPlan, newRunner, type StoredWorld } from './runner.fixture.ts';
 
 const stand = openAgentBrowser();
@@ -18,8 +19,8 @@ beforeEach(() => {
 const STEPS: PlanStep[] = [
   { type: 'action', text: 'Open the sign-in page' },
   { type: 'action', text: "Sign in as 'Buyer'" },
-  { type: 'verify', text: 'Check the account', criteria: [{ check: 'The page greets Ada Moss' }] },
   { type: 'action', text: 'Click "Cart"' },
+  { type: 'verify', text: 'Check the account', criteria: [{ check: 'The page greets Ada Moss' }] },
 ];
 const SIGN_IN: Answer[] = [
   callTool('click_at', { label: 'Sign in', intent: 'Open the sign-in page' }),
@@ -35,15 +36,15 @@ const GREETING = { passed: true, note: 'Observed "Hello, Ada Moss"', observed: '
 
 /** Carries out the last two steps; those before them as given. */
 function scriptFor(steps: readonly PlanStep[], signIn: Answer[]): Answer[] {
-  const greeting = steps.length - 1;
+  const greeting = steps.length;
   const signal = (stepIndex: number) => callTool('signal_step', { stepIndex });
   const [open, ...enter] = signIn;
   return [
     ...(open ? [signal(steps[0]!.authRole ? 2 : 1), open, signal(2), ...enter] : []),
+    signal(greeting - 1),
+    callTool('click_at', { label: 'Cart', intent: 'Open the cart' }),
     signal(greeting),
     callTool('screenshot', { intent: 'Look at the account' }),
-    signal(greeting + 1),
-    callTool('click_at', { label: 'Cart', intent: 'Open the cart' }),
     callTool('run_complete', {
       status: 'passed',
       summary: 'Done.',
@@ -88,6 +89,10 @@ test('a run signs in with a stored credential, and the next one begins signed in
       plan,
       config: { initialUrl: stand.site.url, persistBrowserProfile: true },
       deps: { computerUseService: onDesktop(profiles) },
+      question: ({ prompt }) =>
+        textOf(prompt).includes('Who has to sit')
+          ? callTool('return_answer', { begins: 'passing' })
+          : undefined,
     });
     store = runner.store;
     store.plans.set(plan.id, plan);

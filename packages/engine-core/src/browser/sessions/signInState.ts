@@ -1,4 +1,5 @@
 import type { AuthCheck } from '@zorvanta/shared-types';
+import type { Page } from 'playwright-core';
 import type { StorageState } from '../../contracts/browserService.ts';
 import { snapshotShowsLoadFailure } from '../../reading/loadFailure.ts';
 import { withLimit } from '../limits.ts';
@@ -13,6 +14,9 @@ const STATE_LIMIT_MS = 15_000;
 /** Many applications show their form in place of any page, whose address then tells nothing. */
 const PASSWORD_FIELD = 'input[type=password]:visible';
 
+const asksForPassword = async (page: Page): Promise<boolean> =>
+  (await withLimit('sign-in form', LOOK_LIMIT_MS, page.locator(PASSWORD_FIELD).count())) > 0;
+
 /** What another browser context needs to be signed in as well. */
 export function readStorageState({ context }: BrowserSession): Promise<StorageState> {
   return withLimit('storage state', STATE_LIMIT_MS, context.storageState());
@@ -22,7 +26,8 @@ export function readStorageState({ context }: BrowserSession): Promise<StorageSt
 export async function isSignedIn({ page }: BrowserSession, check: AuthCheck): Promise<boolean> {
   const { kind, pattern, text } = check;
   try {
-    if (await withLimit('sign-in form', LOOK_LIMIT_MS, page.locator(PASSWORD_FIELD).count())) return false;
+    // Beside a text that only signed-in users see, such a field is for a new password.
+    if (kind !== 'textVisible' && (await asksForPassword(page))) return false;
     if (kind === 'urlMatches') return Boolean(pattern) && new RegExp(pattern!).test(page.url());
     if (!text?.trim()) return false;
     const isShown = await withLimit('text', LOOK_LIMIT_MS, askPage(page, 'waitForText', text, LATE_TEXT_MS));

@@ -5,6 +5,7 @@ import {
   type ProjectMemoryItem,
   type TestPlanV2Run,
 } from '@zorvanta/shared-types';
+import { isSeeded } from '../../accounts/browserProfile.ts';
 import type { ToolSetRequest } from '../../contracts/loop.ts';
 import { stepMarkerFoldEnabled } from '../../ground/featureFlags.ts';
 import { findPlanFiles } from '../../plans/uploadFiles.ts';
@@ -25,6 +26,7 @@ import {
   buildLeftoversSection,
   buildRunIntroduction,
   buildUserWordsSection,
+  KEPT_SIGN_IN_SECTION,
   REPORT_SECTION,
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
@@ -77,6 +79,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     buildEmailSection(config, { reader: 'runner', isMobile }),
     buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
     buildKnownIssuesSection(facts.knownIssues),
+    run && isSeeded(config) && KEPT_SIGN_IN_SECTION,
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),

@@ -14,6 +14,7 @@ import {
   type RunnerOptions,
   say,
 } from '../runner.fixture.ts';
+import { withoutWaiting } from '../verdicts/reports.fixture.ts';
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -119,7 +120,23 @@ test.each<[what: string, steps: PlanStep[], said: string | undefined, begins: 's
   await runner.run();
   const { seedCookies } = runner.app.requests[0]!.config;
   expect(seedCookies).toEqual(begins === 'signed in' ? [cookie] : undefined);
+  // Who comes second has to know that notices are closed already, and that somebody else may be signed in.
+  const isTold = runner.runtime.systemPromptText?.includes('YOUR BROWSER HAS BEEN HERE BEFORE');
+  expect(isTold).toBe(begins === 'signed in');
   expect(questions.map(text => text.includes(steps[0]!.text))).toEqual(steps[0]!.authRole ? [] : [true]);
+});
+
+test('a slow model is waited for before a plan that signs in begins signed in', async () => {
+  const question = () => callTool('return_answer', { begins: 'visitor' });
+  const runner = newRunner({
+    ...{ steps: [step('Melde dich als "Ada" an')], config: { persistBrowserProfile: true }, question },
+    atMoment: name => name === 'question' && new Promise(resolve => setTimeout(resolve, 30_000)),
+  });
+  const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
+  runner.runtime.baseDeps.computerUseService.getProjectProfile = async () =>
+    ({ cookies: [cookie], origins: [] }) as never;
+  await withoutWaiting(() => runner.run());
+  expect(runner.app.requests[0]!.config.seedCookies).toBeUndefined();
 });
 
 test('nobody is asked who has to be signed in where the project has kept no sign-in', async () => {
@@ -128,7 +145,7 @@ test('nobody is asked who has to be signed in where the project has kept no sign
   expect(JSON.stringify(runner.requests)).not.toContain('Who has to sit');
 });
 
-test("another account for one run neither begins with anybody's sign-in nor leaves its own behind", async () => {
+test('a sign-in is skipped only where it tests nothing, and never for another account', async () => {
   const steps = [
     step('Look whether somebody is signed in', {
       type: 'setup',
@@ -139,9 +156,10 @@ test("another account for one run neither begins with anybody's sign-in nor leav
     step('Click "Brass lamp"'),
   ];
   const cookie = { name: 'session', value: 'ada', domain: 'shop.test', path: '/' };
-  const beginWith = async (options: StartRunOptions) => {
+  const beginWith = async (begins: string | undefined, options: StartRunOptions = {}) => {
     const plan = newPlan(steps, { authMode: 'precondition' });
-    const runner = newRunner({ plan, config: { persistBrowserProfile: true } });
+    const question = () => (begins ? callTool('return_answer', { begins }) : undefined);
+    const runner = newRunner({ plan, config: { persistBrowserProfile: true }, question });
     const { computerUseService } = runner.runtime.baseDeps;
     computerUseService.getProjectProfile = async () => ({ cookies: [cookie], origins: [] }) as never;
     computerUseService.checkAuthState = async () => true;
@@ -154,9 +172,13 @@ test("another account for one run neither begins with anybody's sign-in nor leav
     await runner.run(options);
     return begun;
   };
-  expect(await beginWith({})).toEqual({ beganSignedIn: true, mayKeepProfile: true });
+  expect(await beginWith('passing')).toEqual({ beganSignedIn: true, mayKeepProfile: true });
+  for (const begins of ['visitor', undefined]) {
+    expect(await beginWith(begins)).toEqual({ beganSignedIn: false, mayKeepProfile: true });
+  }
   const credentialRoleOverrides = [{ stepIndex: 1, credentialRole: 'Admin' }];
-  expect(await beginWith({ credentialRoleOverrides })).toEqual({
+  // Nor does it leave its own sign-in behind.
+  expect(await beginWith('passing', { credentialRoleOverrides })).toEqual({
     beganSignedIn: false,
     mayKeepProfile: false,
   });

@@ -1,6 +1,7 @@
 // What has to be there before the model is asked for the first time.
 import { type ChatSession, newId, type TestPlanRecord, type TracePart } from '@zorvanta/shared-types';
 import { resolveProjectAuthContext } from '../../accounts/authContext.ts';
+import { isSeeded } from '../../accounts/browserProfile.ts';
 import {
   listProjectCredentialsForLoginPolicy,
   seedSessionCredentials,
@@ -215,10 +216,15 @@ async function configureSession(opening: Opening): Promise<void> {
 }
 
 /** Where the browser would bring a sign-in along that the plan has no use for. */
-async function forgetSignIn({ run, signIn }: Opening): Promise<void> {
-  const { seedCookies = [], seedLocalStorage = [], ...config } = run.session.config;
-  if (signIn.mode !== 'run_all' || seedCookies.length + seedLocalStorage.length === 0) return;
-  if (await beginsSignedOut(run)) run.session = { ...run.session, config };
+async function forgetSignIn(opening: Opening): Promise<void> {
+  const { run, signIn } = opening;
+  const { config } = run.session;
+  if (!isSeeded(config) || !(await beginsSignedOut(run, signIn))) return;
+  run.session = {
+    ...run.session,
+    config: { ...config, seedCookies: undefined, seedLocalStorage: undefined },
+  };
+  opening.signIn = { mode: 'run_all' };
 }
 
 /** The plan's own address counts, whatever the chat was about before. */

@@ -1,4 +1,3 @@
-import type { TestPlanRecord } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectProfile } from '../../contracts/browserService.ts';
 import { newPlan, newRunner } from '../runner.fixture.ts';
@@ -12,7 +11,7 @@ beforeEach(() => {
 const PAGES = {
   '/': { outline: '- button "Sign in"', clicks: { 'Sign in': '/account' } },
   '/account': {
-    outline: '- button "Log out"\n- link "Orders"',
+    outline: '- button "Log out"\n- link "Orders"\n- button "Stay signed in"',
     clicks: { 'Log out': '/', Orders: '/orders' },
   },
   '/orders': { outline: '- heading "Orders"' },
@@ -23,10 +22,11 @@ const PLAN = newPlan([
 ]);
 const ENTER = ['type_project_credential_at', { credentialName: 'Ada' }] as const;
 const click = (label: string) => ['click_at', { label }] as const;
+const next = (stepIndex: number) => ['signal_step', { stepIndex }] as const;
 
-/** A passed run with these actions in its first step. */
-async function runWith(actions: readonly (readonly [string, object])[], saved: TestPlanRecord = PLAN) {
-  const runner = newRunner({ plan: PLAN, pages: PAGES });
+/** A passed run with these actions, which begins its first step. `saved` is what the plan has become meanwhile. */
+async function runWith(actions: readonly (readonly [string, object])[], saved = PLAN, plan = PLAN) {
+  const runner = newRunner({ plan, pages: PAGES });
   const { computerUseService } = runner.runtime.baseDeps;
   const profiles: ProjectProfile[] = [];
   const cookie = { name: 'session', value: '1', domain: 'shop.test', path: '/' };
@@ -58,7 +58,7 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
 );
 
 test('a plan learns its sign-in, unless the user has changed that meanwhile', async () => {
-  const actions = [ENTER, click('Sign in'), click('Orders')];
+  const actions = [ENTER, click('Sign in'), next(2), click('Orders')];
   const { plan } = await runWith(actions);
   expect(plan).toMatchObject({
     authMode: 'precondition',
@@ -76,4 +76,33 @@ test('a plan learns its sign-in, unless the user has changed that meanwhile', as
     updatedAt: 2,
   };
   expect((await runWith(actions, other)).plan).toEqual(other);
+});
+
+test.each([
+  ['in its turn', [ENTER, next(2), click('Sign in')], true],
+  ['a step early, like with the Enter key', [ENTER, click('Sign in'), next(2)], false],
+  ['before a question of the app', [ENTER, click('Sign in'), click('Stay signed in'), next(2)], false],
+])('a plan never learns to leave out half of its sign-in: sent %s', async (_when, actions, isLearned) => {
+  const planOf = (texts: string[]) => newPlan(texts.map(text => ({ type: 'action', text })));
+  const signIn = ['Enter the password', 'Click "Sign in"'];
+  const ofSignIn = planOf(signIn);
+  expect((await runWith(actions, ofSignIn, ofSignIn)).plan).toEqual(ofSignIn);
+
+  const ofOrders = planOf([...signIn, 'Click "Orders"']);
+  const { plan } = await runWith([...actions, next(3), click('Orders')], ofOrders, ofOrders);
+  const learned = ['probe', 'login', 'action'];
+  expect(plan.steps.map(({ type, authRole }) => authRole ?? type)).toEqual(
+    isLearned ? learned : ofOrders.steps.map(({ type }) => type),
+  );
+});
+
+test('a plan that checks what its sign-in has brought signs in each time', async () => {
+  const [signIn, orders] = PLAN.steps;
+  const plan = newPlan([signIn!, { type: 'verify', text: 'Check that it welcomes Ada' }, orders!]);
+  const actions = [ENTER, click('Sign in'), next(3), click('Orders')];
+  expect((await runWith(actions, plan, plan)).plan).toEqual(plan);
+  const onItsWay = newPlan([signIn!, { ...orders!, type: 'setup' }, plan.steps[1]!]);
+  expect(
+    (await runWith([ENTER, click('Sign in'), next(2), click('Orders')], onItsWay, onItsWay)).plan.authMode,
+  ).toBe('precondition');
 });

@@ -10,17 +10,25 @@ import {
 import { captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
 import { meansAccount } from '../../accounts/projectCredentials.ts';
 import { hasSucceeded } from '../../actions/typedValues.ts';
+import { kindOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
 import { matcherOf } from '../../reading/negators.ts';
 import { textOf } from '../../reading/words.ts';
 import { isCredentialAction } from '../../tools/browserTools.ts';
+import { isPassive } from '../evidence/observations.ts';
 import { ownNotes, type PlanRun } from '../planRun.ts';
 
 interface SignIn {
-  /** Positions of the steps that entered a stored credential, from 0. */
+  /** Positions of the steps that entered a stored credential or sent it, from 0. */
   steps: Set<number>;
   account: string;
+  /** How far the agent has got with it. "past": it has used the app since. */
+  stage?: 'entered' | 'sent' | 'past';
+  /** The name of the field that took the password. */
+  field?: string;
+  /** The password that was sent by this field just before, with nothing else done in between. */
+  refused?: string;
   /** Where it was entered. */
   formUrl?: string;
   /** The first page behind it. */
@@ -29,7 +37,7 @@ interface SignIn {
   lastUrl?: string;
 }
 
-const signInOf = ownNotes<SignIn>(() => ({ steps: new Set(), account: '', hasSignedOut: false }));
+export const signInOf = ownNotes<SignIn>(() => ({ steps: new Set(), account: '', hasSignedOut: false }));
 
 const SIGN_OUT = matcherOf(
   '(?:log|sign)(?:ging|ing)?[ _-]?(?:out|off)|abmelden|ausloggen|(?:se )?déconnecter|déconnexion|cerrar (?:la )?sesión|esci|disconnetti|sair|выйти|выход',
@@ -47,19 +55,31 @@ export function recordSignIn(
   signIn.lastUrl = url;
   if (!hasSucceeded(response)) return;
   if (isCredentialAction(name)) {
-    if (run.currentStep) signIn.steps.add(run.currentStep.index - 1);
+    noteStep(run);
+    const field = textOf(response.typedIntoField);
+    signIn.refused = signIn.stage === 'sent' && signIn.field === field ? signIn.account : undefined;
+    signIn.field = field;
     signIn.account = textOf(args.credentialName);
     signIn.hasSignedOut = false;
     signIn.formUrl = before;
     // The same action may have sent the form.
     signIn.landingUrl = pathOf(url) === pathOf(before) ? undefined : url;
+    signIn.stage = signIn.landingUrl || args.pressEnter || args.submit ? 'sent' : 'entered';
     return;
   }
   if (signIn.steps.size > 0) signIn.landingUrl ??= url;
+  // A text in another field sends nothing yet.
+  if (signIn.stage && !isPassive(name) && kindOf(name) !== 'write') {
+    if (signIn.stage === 'entered') noteStep(run);
+    signIn.stage = signIn.stage === 'entered' ? 'sent' : 'past';
+  }
   const { clickTarget } = response;
   const used = [clickTarget?.accessibleName, clickTarget?.text, args.label, pathOf(textOf(args.url))];
   if (used.some(text => SIGN_OUT.test(textOf(text)))) signIn.hasSignedOut = true;
 }
+
+const noteStep = (run: PlanRun): void =>
+  void (run.currentStep && signInOf(run).steps.add(run.currentStep.index - 1));
 
 const pathOf = (url = ''): string | undefined => URL.parse(url)?.pathname;
 

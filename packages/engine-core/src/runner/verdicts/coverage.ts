@@ -17,7 +17,9 @@ import { runStatusOf, statusOf, stepResultsOf } from './rulings.ts';
 
 export const leaveOutSkippedSignIn: Stage = ({ run, steps }) => {
   for (const step of steps.filter(({ facts }) => facts.isSkipped)) {
-    step.note = run.beganSignedIn ? SKIPPED_SIGN_IN_NOTE : 'Nobody was signed in yet, so the plan signs in.';
+    step.note = run.beganSignedIn
+      ? SKIPPED_SIGN_IN_NOTE
+      : 'Nobody seemed to be signed in, so the plan signs in.';
     step.grades = [];
   }
 };

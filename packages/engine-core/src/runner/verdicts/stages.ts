@@ -26,6 +26,7 @@ import { tellKeptData } from './keptData.ts';
 import { lookOnceMore } from './lastLook.ts';
 import { overlookMereWarnings } from './mereWarnings.ts';
 import { attachPictures } from './pictures.ts';
+import { tellRefusedPassword } from './refusedPassword.ts';
 import type { Stage } from './report.ts';
 import { checkServerErrors } from './serverErrors.ts';
 import { checkEpochs, checkSetupNotes, countUngrounded } from './shadows.ts';
@@ -56,6 +57,7 @@ export const STAGES: readonly Stage[] = [
   leaveUndoneOpen,
   // What is left to tell.
   capCrashed,
+  tellRefusedPassword,
   capReportedIssues,
   askWhatFailed,
   tellUnreadMail,

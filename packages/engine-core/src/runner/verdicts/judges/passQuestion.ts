@@ -1,9 +1,12 @@
 // What the judge of passes is told: each check and each action, what was done, and the pages that speak for it.
+import { textWithInput, typedCredentialRole } from '@zorvanta/shared-types';
+import { isSeeded } from '../../../accounts/browserProfile.ts';
 import { signsInAs } from '../../../accounts/projectCredentials.ts';
 import { bare, linesOfPage } from '../../../evidence/claims/evidenceLines.ts';
 import type { PassedCheck, PassReview } from '../../../grading/judges/passReview.ts';
 import { resolveTokens } from '../../../ground/textTokens.ts';
 import { pinOf } from '../../../plans/pinnedValues.ts';
+import { clipped } from '../../../reading/words.ts';
 import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
@@ -50,17 +53,26 @@ export async function buildReview(
   }));
   const actions = tellActions(run, asked.map(({ about }) => about).join('\n'));
   const isPhone = surfaceOf(run.session).isMobile;
-  const { hasRunBefore } = run;
-  return { pages, pictures, actions, checks, isPhone, keepsData: keepsData(run), hasRunBefore };
+  const kept = { keepsData: keepsData(run), keepsSignIn: keepsData(run) || isSeeded(run.session.config) };
+  return { pages, pictures, actions, checks, isPhone, ...kept, hasRunBefore: run.hasRunBefore };
 }
+
+/** The judge has to see where it is cut, as he does in what was typed. */
+const LONGEST_ACTION = 380;
 
 function askedOf(
   { tokenValues, steps }: PlanRun,
   { step: { facts }, grade, isFailed, doubts, reply }: Claim & { reply?: string },
 ): Omit<PassedCheck, 'pages' | 'toldOn'> {
   const step = resolveTokens(facts.step.text, tokenValues);
+  const action = clipped(resolveTokens(textWithInput(facts.step), tokenValues), LONGEST_ACTION);
+  // For one run it may be another one than the text says.
+  const role = typedCredentialRole(facts.step);
+  const account = role ? ` (as the account "${role}")` : '';
   return {
-    check: grade ? resolveTokens(grade.criterion!.check, tokenValues) : `Step ${facts.index}: ${step}`,
+    check: grade
+      ? resolveTokens(grade.criterion!.check, tokenValues)
+      : `Step ${facts.index}: ${action}${account}`,
     isAction: !grade,
     // Later ones are part of the test, whatever they are called.
     isPreparation: steps.slice(0, facts.index).every(({ step: { type } }) => type === 'setup'),

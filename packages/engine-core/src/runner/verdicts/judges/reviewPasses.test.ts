@@ -117,6 +117,33 @@ test.each<[string, string, string, string, string]>([
   expect(run.status).toBe(expected);
 });
 
+test.each<[step: PlanStep, text: string, told: string]>([
+  [
+    { type: 'action', text: 'Enter the given message', verbatimInput: 'Dear Ann,\nthe lamp is broken.' },
+    'Dear Ann,\nthe lamp is broken.',
+    'Enter the given message → Dear Ann, the lamp is broken.',
+  ],
+  [
+    { type: 'setup', text: 'Log in as admin', authRole: 'login', credentialRole: 'dana' },
+    'dana',
+    'Log in as admin (as the account "dana")',
+  ],
+])('a judge reads what an action has to enter: $text', async (step, text, told) => {
+  const questions: string[] = [];
+  const question = ({ prompt }: ModelCallOptions) => {
+    questions.push(textOf(prompt));
+    return callTool('return_answer', comparePages(textOf(prompt)));
+  };
+  const report = [row(1), row(2, grade(1, 'Listed'))];
+  await insist({ steps: [step, verify(LAMP)], question }, report, {
+    during: run => {
+      beginStep(run, run.steps[0]!);
+      noteDeed(run, { name: 'type_text', args: { text } }, { response: { status: 'ok' } });
+    },
+  });
+  expect(questions[0]).toContain(told);
+});
+
 const LISTED = { check: 1, line: 'listitem: "Brass lamp"', verdict: 'holds' };
 
 test.each<[string, Said[][], string]>([
@@ -641,6 +668,18 @@ test.each([false, true])(
     expect(rows[0]).toMatchObject({ status: 'warning', note: expect.stringContaining(reason) });
   },
 );
+
+test.each<[begins: string, config: RunnerOptions['config'], told: string]>([
+  ['signed in already proves no sign-in', { seedCookies: [{ name: 'session' }] }, 'set something'],
+  ['signed out may find the page with its sign-in', {}, 'A place in the application'],
+])('a browser that begins %s', async (_begins, config, told) => {
+  const { questions, question } = listening();
+  await insist({ steps: [verify({ check: 'It greets Ada' })], question, config }, [row(1, grade(1))]);
+  const rules = questions[0]!.split('\\n').filter(line => line.includes(', a sign-in'));
+  expect(rules).toEqual([expect.stringContaining(told)]);
+  // A tour that was closed before does not come again, and who is to close it has nothing to do.
+  expect(questions[0]!.includes('shows only once')).toBe(config?.seedCookies !== undefined);
+});
 
 test('"Open the shop" is judged by the page with which the run began, and not by the last one', async () => {
   const { questions, question } = listening();
