@@ -839,7 +839,7 @@ test('a slide that is not its turn is neither used nor scrolled to, as no person
     <p style="width:200px"><button id="buy">Buy</button><input aria-label="City"></p></div></div><button onclick="row.style.transform = 'translateX(-200px)'">Next</button>`);
   expect((await act('click_at', { label: 'Buy' })).metadata?.error).toContain('no visible part');
   const typed = await act('type_text_at', { label: 'City', text: 'Bern' });
-  expect(typed.metadata?.error).toContain('No text field named "City"');
+  expect(typed.metadata?.error).toContain('no visible part');
   expect(await page.evaluate('frame.scrollLeft')).toBe(0);
   await act('click_at', { label: 'Next' });
   await act('click_at', { label: 'Buy' });

@@ -1,4 +1,4 @@
-import { createServer, type Server } from 'node:http';
+import { createServer, type Server, setGlobalProxyFromEnv } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
@@ -93,6 +93,28 @@ test('a key goes to the site that it is for, wherever that leads', async () => {
   };
   expect(await sentTo('/moved')).toEqual(['Bearer secret', 'secret']);
   expect(await sentTo('/leads-away')).toEqual([undefined, undefined]);
+});
+
+test('a request goes through the proxy of the host, but not to the inner network', async () => {
+  const asked: string[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    response.writeHead(302, { location: `${url}/echo` }).end();
+  });
+  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const undo = setGlobalProxyFromEnv({ http_proxy: address });
+  try {
+    const { act } = stand.openSession({ initialUrl: `${url}/sign-in` });
+    const request = async (method: 'GET' | 'DELETE') =>
+      (await act('http_request', { url: 'http://api.test/v1', method })).metadata!;
+    expect((await request('GET')).httpResponse?.status).toBe(200);
+    expect((await request('DELETE')).error).toContain('outside the environment under test');
+    expect(asked).toEqual(['GET http://api.test/v1']);
+  } finally {
+    undo();
+    proxy.close();
+  }
 });
 
 test('a request that cannot be made tells why, and nothing that its headers hold', async () => {

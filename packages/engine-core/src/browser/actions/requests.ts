@@ -4,7 +4,9 @@ import type { EnvStateMetadata, PageHttpResponse } from '../../contracts/browser
 import { refuseName } from '../fields/secretPlaces.ts';
 import { untilAborted } from '../limits.ts';
 import { refuseToRead } from '../navigation/beyondApp.ts';
+import { isInner } from '../navigation/preflight.ts';
 import { refuseWriteTo } from '../navigation/scope.ts';
+import { followProxy } from '../sessions/driverFaults.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { ActionHandlers } from './action.ts';
 
@@ -68,7 +70,9 @@ async function send(
     ? await refuseWriteTo(session, url)
     : refuseToRead(session, url, redirects < MOST_REDIRECTS);
   if (refused) return { refused };
-  const fetching = session.context.request.fetch(url, {
+  const requests = session.context.request;
+  followProxy(requests, !(await isInner(url)));
+  const fetching = requests.fetch(url, {
     method,
     ...rest,
     timeout: LIMIT_MS,

@@ -29,16 +29,24 @@ export async function acceptCertificates(session: BrowserSession, page: Page, ur
     ] as const;
     await Promise.all((each ? ways : ways.toReversed()).map(([way, how]) => devTools.send(way, how)));
   };
+  const judgeAt = async (url: string) => {
+    const isElsewhere = !isAcceptable(session, url);
+    if (isElsewhere !== judgesEach) await judge(isElsewhere);
+  };
   // The browser holds a page up until it knows how to judge it.
   devTools.on('Fetch.requestPaused', async ({ requestId, request: { url } }) => {
-    const isElsewhere = !isAcceptable(session, url);
     try {
-      if (isElsewhere !== judgesEach) await judge(isElsewhere);
+      await judgeAt(url);
       await devTools.send('Fetch.continueRequest', { requestId });
     } catch {} // The page is gone.
   });
+  // One without HTTPS has no certificate of its own, and need not wait.
+  page.on('request', request => {
+    const url = request.url();
+    if (request.isNavigationRequest() && url.startsWith('http:')) judgeAt(url).catch(() => {}); // The page is gone.
+  });
   await devTools.send('Security.enable');
-  await holdDocuments(devTools, page.context());
+  await holdDocuments(devTools, page.context(), 'https://*');
   await judge(false);
   return true;
 }

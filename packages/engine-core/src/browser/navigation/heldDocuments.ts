@@ -11,8 +11,15 @@ export const knowSignIns = (context: BrowserContext, signIns: SignIns): BrowserC
   return context;
 };
 
-/** To be called once the answers to "Fetch.requestPaused" are arranged. */
-export async function holdDocuments(devTools: CDPSession, context: BrowserContext): Promise<void> {
+/**
+ * To be called once the answers to "Fetch.requestPaused" are arranged. The browser tells all that a held form sends, and a large
+ * file in it keeps every agent waiting: better to hold no more than needed.
+ */
+export async function holdDocuments(
+  devTools: CDPSession,
+  context: BrowserContext,
+  urlPattern = '*',
+): Promise<void> {
   /** Who asks again has refused them. */
   const answered = new Set<string>();
   devTools.on('Fetch.authRequired', ({ requestId, request, authChallenge }) => {
@@ -25,5 +32,8 @@ export async function holdDocuments(devTools: CDPSession, context: BrowserContex
       : { response: 'Default' as const };
     devTools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}); // The page is gone.
   });
-  await devTools.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ resourceType: 'Document' }] });
+  // Only what is held up asks for them.
+  const hasSignIns = [signInsOf.get(context) ?? []].flat().length > 0;
+  const patterns = [{ urlPattern: hasSignIns ? '*' : urlPattern, resourceType: 'Document' as const }];
+  await devTools.send('Fetch.enable', { handleAuthRequests: true, patterns });
 }

@@ -60,7 +60,11 @@ test('the address of the open page loads it again, also one that names a part of
 test.each(['go_back', 'click_at'] as const)(
   'by %s an agent comes back to a page as it was left',
   async way => {
-    const { act } = openSession();
+    const { act, sessionId } = openSession();
+    await act('navigate', { url: site.url });
+    // Its certificate is judged, and those of the pages after it are not.
+    const embed = `document.body.innerHTML = '<iframe src="https://partner.invalid"></iframe>'`;
+    await service.evaluate(sessionId, embed);
     await act('navigate', { url: `${site.url}/offer` });
     await act('click_at', { label: '1 row' });
     await act('click_at', { label: 'On' });
@@ -238,6 +242,22 @@ test('certificates of one’s own machine are accepted, also for what the page l
   const withoutHttps = openSession({ initialUrl: `${site.url}/asks-its-api` });
   expect((await withoutHttps.act('screenshot')).aiSnapshot).toContain('Loaded');
   for (const server of [app!, api!]) server.close();
+});
+
+test('a large file that a page sends holds up no other agent', async () => {
+  const [sender, other] = [openSession(), openSession()];
+  for (const { act } of [sender, other]) await act('navigate', { url: `${site.url}/next` });
+  const makeForm = `document.body.innerHTML = '<form method=post enctype=multipart/form-data><input type=file name=f><button>Send</button></form>';
+    const files = new DataTransfer();
+    files.items.add(new File([new Uint8Array(1e8)], 'film'));
+    document.querySelector('input').files = files.files`;
+  await service.evaluate(sender.sessionId, makeForm);
+  const sent = sender.act('click_at', { label: 'Send' });
+  await service.evaluate(sender.sessionId, '1').catch(() => {}); // The page may be gone already.
+  const start = performance.now();
+  await other.act('screenshot');
+  expect(performance.now() - start).toBeLessThan(6000);
+  await sent;
 });
 
 test('a start address that leads nowhere says so in plain words', async () => {

@@ -42,6 +42,12 @@ function isBehindProxy(): boolean {
   return PROXY_VARIABLES.some(name => readEnv(name) || readEnv(name.toLowerCase()));
 }
 
+/** A company's proxy often refuses what stands inside its network, and this machine reaches that by itself. */
+export async function isInner(url: string): Promise<boolean> {
+  const { hostname } = new URL(url);
+  return Boolean(classifyHost(hostname) || classifyHost((await resolve(hostname)) ?? hostname));
+}
+
 async function resolve(host: string): Promise<string | undefined> {
   const name = host.replace(/^\[|\]$/g, '');
   const answer = await withLimit('DNS', STEP_LIMIT_MS, lookup(name)).catch(() => undefined);

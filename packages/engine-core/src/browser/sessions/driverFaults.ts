@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module';
-import type { Browser, Page } from 'playwright-core';
+import type { APIRequestContext, Browser, Page } from 'playwright-core';
 
 /** More than any page has under way at once. */
 const MOST_RECORDS = 3_000;
@@ -42,6 +42,7 @@ interface DriverInside {
   _connection?: {
     toImpl?(browser: Browser): { _session?: DriverSession };
     toImpl?(page: Page): { delegate?: { _networkManager?: { _sessions?: Map<DriverSession, unknown> } } };
+    toImpl?(requests: APIRequestContext): { _ensureAgent?: () => undefined };
   };
 }
 const mended = new WeakSet<object>();
@@ -64,6 +65,13 @@ export async function mendCalls(browser: Browser): Promise<void> {
     ...(driver?.toImpl?.(page).delegate?._networkManager?._sessions?.keys() ?? []),
   ]);
   await Promise.all(sessions.map(session => session.send('Network.enable')));
+}
+
+/** The driver's own connections know no proxy. Without them, requests leave this machine as all others of the process do. */
+export function followProxy(requests: APIRequestContext, isWanted: boolean): void {
+  const inside = (requests as DriverInside)._connection?.toImpl?.(requests);
+  if (isWanted && inside) inside._ensureAgent = () => undefined;
+  else delete inside?._ensureAgent;
 }
 
 function mendedParams(method: string, params: { expression?: string } = {}): object {
