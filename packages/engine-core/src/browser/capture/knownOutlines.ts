@@ -155,6 +155,10 @@ export class KnownOutlines {
     return this.refsWhere(node => isControl(node) && isCalled(node, name));
   }
 
+  refsOfFields(name: string): string[] {
+    return this.refsWhere(node => FIELDS.has(node.role) && isCalled(node, name));
+  }
+
   /** Also of what is no control, such as the head of a column. */
   refsOfAny(name: string): string[] {
     return this.refsWhere(node => isCalled(node, name));

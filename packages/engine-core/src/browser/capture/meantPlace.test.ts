@@ -50,6 +50,10 @@ test.each([
 test('a cell is not taken for that of another column which has come in its place', () => {
   const [read, now] = [table(['Lamp', '7', '7', '9']), table(['Lamp', '7', '9', '7'])];
   expect(otherPlaceOf('r0c2', read, now, ['Price'])).toBeDefined();
+  expect(
+    otherPlaceOf('r0c2', table(['Lamp', '7', '', '']), table(['Lamp', '', '']), []),
+    'empty',
+  ).toBeDefined();
 });
 
 test('an entry that the app has put elsewhere under its new name is not taken for the one that was there', () => {
@@ -82,4 +86,108 @@ test('of two entries that say the same, each is as good as the other, but not un
     ]);
   expect(otherPlaceOf('y1', ask('Car?', 'Dog?'), ask('Car?', 'Which?', 'Dog?'), [])).toBeDefined();
   expect(otherPlaceOf('y0', ask('Car?', 'Dog?'), ask('Car?', 'Which?', 'Dog?'), [])).toBeUndefined();
+});
+
+const form = (...values: string[]): OutlineNode[] =>
+  values.map((text, place) => ({
+    role: 'group',
+    ref: `r${place}`,
+    children: [
+      `Line ${place + 1}`,
+      { role: 'textbox', name: 'Product', text },
+      { role: 'button', name: 'Remove' },
+    ],
+  }));
+
+test.each([
+  [
+    'a numbered table',
+    table(['1', 'Order 7'], ['2', 'Order 8'], ['3', 'Order 9']),
+    table(['1', 'Order 8'], ['2', 'Order 9']),
+  ],
+  [
+    'the next page of one',
+    table(['1', 'Order 7'], ['2', 'Order 8']),
+    table(['1', 'Order 9'], ['2', 'Order 10']),
+  ],
+  ['nothing but numbers', table(['1', '107'], ['2', '108'], ['3', '109']), table(['1', '108'], ['2', '109'])],
+  [
+    'questions',
+    table(['Question 1', 'Size?'], ['Question 2', 'Age?'], ['Question 3', 'City?']),
+    table(['Question 1', 'Age?'], ['Question 2', 'City?']),
+  ],
+  ['lines of a form', form('Lamp', 'Desk', 'Rug'), form('Desk', 'Rug')],
+])('what is numbered by its place is another entry when others have come there: %s', (_, read, now) => {
+  expect(otherPlaceOf('r1', read, now, [])).toBeDefined();
+});
+
+const offers = (...cards: [name: string, mark: string, offer?: string][]): OutlineNode[] =>
+  cards.map(([name, mark, offer = ''], place) => ({
+    role: 'listitem',
+    children: [
+      name,
+      mark,
+      { role: 'button', name: offer },
+      { role: 'button', name: 'Remove', ref: `r${place}` },
+    ],
+  }));
+const follow = (...people: [offer: string, name: string][]): OutlineNode[] =>
+  people.map(([offer, name], place) => ({
+    role: 'listitem',
+    children: [{ role: 'button', name: offer, ref: `r${place}` }, name],
+  }));
+
+test.each([
+  [
+    'seconds, also as many as another one had',
+    table(['Ada', '6 s ago'], ['Bob', '5 s ago']),
+    table(['Ada', '7 s ago'], ['Bob', '6 s ago']),
+  ],
+  [
+    'seconds before the name',
+    table(['6 s ago', 'Ada'], ['4 s ago', 'Bob']),
+    table(['7 s ago', 'Ada'], ['5 s ago', 'Bob']),
+  ],
+  ['seconds beside a number', table(['107', '9'], ['108', '5']), table(['107', '10'], ['108', '6'])],
+  [
+    'a mark that only one has',
+    table(['Ada', 'Default'], ['Bob', '']),
+    table(['Ada', ''], ['Bob', 'Default']),
+  ],
+  [
+    'a mark that goes to another one, and with it what can be done',
+    offers(['Visa 4242', 'Default'], ['Visa 1111', '', 'Choose'], ['Visa 3003', '', 'Choose']),
+    offers(['Visa 4242', '', 'Choose'], ['Visa 1111', 'Default'], ['Visa 3003', '', 'Choose']),
+  ],
+  [
+    'what only this one has offered, and now another one does as well',
+    follow(['Follow', 'Ann'], ['Following', 'Bo']),
+    follow(['Following', 'Ann'], ['Following', 'Bo']),
+  ],
+  [
+    'a state',
+    table(['Order 7', 'paid'], ['Order 8', 'open']),
+    table(['Order 7', 'paid'], ['Order 8', 'paid']),
+  ],
+])('an entry stays the same when something about it changes: %s', (_, read, now) => {
+  for (const ref of ['r0', 'r1']) expect(otherPlaceOf(ref, read, now, [])).toBeUndefined();
+});
+
+test('a card stays the same when most of those beside it have gone to another column', () => {
+  const board = (...columns: string[][]): OutlineNode[] =>
+    columns.map(([name, ...cards]) => ({
+      role: 'region',
+      children: [
+        { role: 'heading', name },
+        ...cards.map(card => ({
+          role: 'listitem',
+          children: [card, { role: 'button', name: 'Move', ref: card }],
+        })),
+      ],
+    }));
+  const [read, now] = [
+    board(['Open', 'Ad', 'Bug', 'Fix', 'Call'], ['Done']),
+    board(['Open', 'Call'], ['Done', 'Ad', 'Bug', 'Fix']),
+  ];
+  expect(otherPlaceOf('Call', read, now, [])).toBeUndefined();
 });

@@ -10,17 +10,13 @@ const MOST_TEXTS = 20;
 const LETTER = /\p{L}/u;
 
 interface Place {
-  /** What it says and no place beside it, in order. */
-  own: string[];
-  texts: string[];
-  /** No place beside it says just the same. */
-  isUnique: boolean;
-  /** What the places beside it say. */
-  others: string[];
-  index: number;
-  /** What tells it from another that says the same: the caption before it, and of a cell where it stands. */
-  before: string;
-  isCell: boolean;
+  entry: OutlineElement;
+  /** All that stands beside it, and itself. */
+  besides: readonly OutlineNode[];
+  /** Counted from 1, as lists number their entries. */
+  number: number;
+  /** What stands before it and is no entry. Of a cell, how many its row has: with a column less, it is that of another one. */
+  caption: string;
 }
 
 /**
@@ -42,92 +38,99 @@ export function otherPlaceOf(
   const isTwin = (node: OutlineNode): boolean =>
     typeof node !== 'string' && node.role === role && (node.name === name || NAMED_BY_CONTENT.has(role));
   const holdsTwin = (node: OutlineNode): boolean => isTwin(node) || childrenOf(node).some(holdsTwin);
+  const placeIn = (
+    path: readonly OutlineElement[],
+    height: number,
+    outline: readonly OutlineNode[],
+  ): Place => {
+    const entry = path.at(-height)!;
+    const besides = path.length > height ? childrenOf(path.at(-height - 1)!) : outline;
+    const captions = besides.slice(0, besides.indexOf(entry)).filter(each => !holdsTwin(each));
+    const caption = CELLS.has(entry.role)
+      ? String(besides.length)
+      : String(captions.map(textsIn).findLast(texts => texts.length > 0) ?? '');
+    return { entry, besides, number: besides.filter(holdsTwin).indexOf(entry) + 1, caption };
+  };
   for (let height = 1; height <= Math.min(then.length, today.length); height += 1) {
-    const [before, after] = [besidesOf(then, height, read), besidesOf(today, height, now)];
-    const isOneOfSeveral = [before, after].some(besides => besides.filter(holdsTwin).length > 1);
+    const [was, is] = [placeIn(then, height, read), placeIn(today, height, now)];
+    const isOneOfSeveral = [was, is].some(({ besides }) => besides.filter(holdsTwin).length > 1);
     if (!isOneOfSeveral) continue;
-    const [was, is] = [
-      placeIn(before, then.at(-height)!, holdsTwin),
-      placeIn(after, today.at(-height)!, holdsTwin),
-    ];
-    if (was.texts.length > MOST_TEXTS) break;
-    if (!isSame(was, is) && !isWritten(was, is, written)) return { was: inShort(was), is: inShort(is) };
+    if (textsIn(was.entry).length > MOST_TEXTS) break;
+    if (!isSame(was, is, written)) return { was: inShort(was), is: inShort(is) };
   }
   return undefined;
 }
 
-function isSame(was: Place, is: Place): boolean {
-  if (was.isUnique && is.isUnique && String(was.texts) === String(is.texts)) return true;
-  if (hasCounted(was, is)) return true;
-  if (was.own.length === 0) return was.before === is.before && String(was.texts) === String(is.texts);
-  const kept = was.own.filter(text => is.own.includes(text));
-  return kept[0] === was.own[0] || kept.length * 2 > was.own.length;
-}
-
-/** "Ada, for 5 s" counts on, but is still Ada's. One number may change where the rest tells it from all beside it. */
-function hasCounted(was: Place, is: Place): boolean {
-  const [before, after] = [wordsOf(was.texts), wordsOf(is.texts)];
-  const kept = before.filter((word, index) => word === after[index]);
-  const [counted = '', ...more] = before.filter(word => !kept.includes(word));
-  const shape = (word = '') => word.replace(/\d+/g, '0');
-  if (before.length !== after.length || more.length > 0) return false;
-  const isAlike = (text: string) => kept.every(word => wordsOf([text]).includes(word));
+/**
+ * An entry is where most of what told it from the others is. It has moved when another place says more of that than this one,
+ * and is gone when little of it is left here, unless the agent itself has written something else.
+ */
+function isSame(was: Place, is: Place, written: readonly string[]): boolean {
+  const own = ownMarks(was);
+  const keptIn = (marks: readonly string[]) => own.filter(mark => marks.includes(mark));
+  const kept = keptIn(ownMarks(is));
+  const isFirstLeft = kept.length > 0 && kept[0] === own[0];
+  // A column stays what it is called when the agent moves its cards to another. "Question 4" may only say which place it is.
+  if (isFirstLeft && !/[#\d]/.test(own[0]!)) return true;
+  const keptBy = (node: OutlineNode) => keptIn(marksOf(node)).length;
+  const hasIt = (node: OutlineNode) => keptBy(node) > keptBy(is.entry) && !hasOnlyGained(node, was, is);
+  if (othersOf(is).some(hasIt)) return false;
   return (
-    /\d/.test(counted) &&
-    shape(counted) === shape(after[before.indexOf(counted)]) &&
-    ![...was.others, ...is.others].some(isAlike)
+    (wordsOf(was.entry) === wordsOf(is.entry) &&
+      (was.caption === is.caption || ![was, is].some(hasDouble))) ||
+    isFirstLeft ||
+    kept.length * 2 > own.length ||
+    isWritten(was, is, written)
   );
 }
 
-const wordsOf = (texts: readonly string[]): string[] => String(texts).split(/[\s,]+/);
+/** "Default" may go from one card to another, and both are still themselves. */
+function hasOnlyGained(node: OutlineNode, was: Place, is: Place): boolean {
+  const before = was.besides[is.besides.indexOf(node)];
+  const own = typeof before === 'object' ? ownMarks({ ...was, entry: before }) : [];
+  return own.length > 0 && own.every(mark => marksOf(node).includes(mark));
+}
 
-/** The agent itself has written into it, and all else stands as it was. */
+/** The agent has written into it, and all others stand as they were, but for what it has written there. */
 function isWritten(was: Place, is: Place, written: readonly string[]): boolean {
-  if (was.index !== is.index) return false;
-  // What is written into one cell may change others of its row, but none of them moves.
-  if (was.isCell && was.others.length === is.others.length)
-    return is.others.some((texts, index) => texts !== was.others[index] && written.includes(texts));
-  const isNew = (text: string) => is.texts.includes(text) && !was.texts.includes(text);
-  // It may have written into several of them.
-  const isKept = (texts: string, index: number) =>
-    is.others[index]?.split(',').every(text => texts.split(',').includes(text) || written.includes(text));
-  // What stood here stands elsewhere when new entries have come before it.
-  const beside = is.others.join().split(',');
-  const hasMoved = (text: string) => beside.includes(text) && !is.texts.includes(text);
-  return written.some(isNew) && was.others.every(isKept) && !was.own.some(hasMoved);
-}
-
-const inShort = ({ own, texts }: Place): string => (own.length > 0 ? own : texts).slice(0, 2).join(' ');
-
-const besidesOf = (path: readonly OutlineElement[], height: number, outline: readonly OutlineNode[]) =>
-  path.length > height ? childrenOf(path.at(-height - 1)!) : outline;
-
-function placeIn(
-  besides: readonly OutlineNode[],
-  place: OutlineElement,
-  holdsTwin: (node: OutlineNode) => boolean,
-): Place {
-  const beside = besides.filter(each => each !== place).map(textsIn);
-  const known = new Set(beside.flat());
-  const texts = textsIn(place);
-  const others = beside.map(String);
-  const index = besides.indexOf(place);
-  const isCell = CELLS.has(place.role);
-  const captions = besides.slice(0, index).filter(each => !holdsTwin(each));
-  return {
-    own: texts.filter(text => LETTER.test(text) && !known.has(text)),
-    texts,
-    isUnique: !others.includes(String(texts)),
-    others,
-    index,
-    isCell,
-    before: String(
-      isCell ? others.slice(0, index).filter(Boolean) : (captions.map(textsIn).findLast(hasText) ?? ''),
-    ),
+  const isKept = (node: OutlineNode, index: number) => {
+    const [before, after] = [marksOf(node), marksOf(is.besides[index] ?? '')];
+    const isNew = after.some(mark => written.includes(mark) && !before.includes(mark));
+    return isNew || (node !== was.entry && before.every(mark => after.includes(mark)));
   };
+  return was.besides.indexOf(was.entry) === is.besides.indexOf(is.entry) && was.besides.every(isKept);
 }
 
-const hasText = (texts: readonly string[]): boolean => texts.length > 0;
+const wordsOf = (node: OutlineNode): string => String(textsIn(node));
+
+/** Then only the caption before it tells which of them it is. */
+const hasDouble = (place: Place): boolean =>
+  othersOf(place).some(each => wordsOf(each) === wordsOf(place.entry));
+
+const othersOf = ({ entry, besides }: Place): OutlineNode[] => besides.filter(each => each !== entry);
+
+/** What nothing beside it says. Mere numbers count only where there is no more, and never that of the place. */
+function ownMarks(place: Place): string[] {
+  const known = new Set(othersOf(place).flatMap(marksOf));
+  const own = marksOf(place.entry).filter(mark => !known.has(mark) && mark !== String(place.number));
+  const names = own.filter(mark => LETTER.test(mark));
+  return names.length > 0 ? names : own;
+}
+
+/** Numbers count on, or only say which place it is, so what tells entries apart without them counts twice. */
+const marksOf = (node: OutlineNode): string[] =>
+  [...textsIn(node), ...heldIn(node)].flatMap(text => [text.replace(/\d+/g, '#'), text]);
+
+/** Forms keep the names of their entries in fields. */
+const heldIn = (node: OutlineNode): string[] =>
+  typeof node !== 'string' && FIELDS.has(node.role)
+    ? withoutMarks(node.text ?? '')
+    : childrenOf(node).flatMap(heldIn);
+
+const inShort = (place: Place): string => {
+  const own = ownMarks(place).filter(mark => !mark.includes('#'));
+  return [...new Set(own.length > 0 ? own : textsIn(place.entry))].slice(0, 2).join(' ');
+};
 
 function pathTo(ref: string, nodes: readonly OutlineNode[]): OutlineElement[] | undefined {
   for (const node of nodes) {

@@ -84,6 +84,9 @@ const VALUE = 'document.querySelector("[role=slider]").ariaValueNow';
 const CLOSES = `const closing = { '(': ')', '[': ']', '{': '}' }[event.key];
   if (closing) { event.preventDefault(); document.execCommand('insertText', false, event.key + closing); getSelection().modify('move', 'backward', 'character') }`;
 
+const OPENING_LIST = `<div role="combobox" tabindex="0" aria-label="Field" aria-expanded="false" onmousedown="event.preventDefault(); list.hidden = false; list.firstChild.focus()">Draft</div>
+      <ul role="listbox" id="list" hidden onclick="this.hidden = true; this.previousElementSibling.textContent = event.target.textContent"><li role="option" tabindex="-1">Draft</li><li role="option" tabindex="-1">Paid</li></ul>`;
+
 interface Typing {
   what: string;
   html: string;
@@ -139,8 +142,13 @@ const TYPED: Typing[] = [
   },
   {
     what: 'chooses from a list that takes the focus when it opens',
-    html: `<div role="combobox" tabindex="0" aria-label="Field" onmousedown="event.preventDefault(); list.hidden = false; list.firstChild.focus()">Draft</div>
-      <ul role="listbox" id="list" hidden onclick="this.hidden = true; this.previousElementSibling.textContent = event.target.textContent"><li role="option" tabindex="-1">Draft</li><li role="option" tabindex="-1">Paid</li></ul>`,
+    html: OPENING_LIST,
+    text: 'Paid',
+    read: 'document.querySelector("[role=combobox]").textContent',
+  },
+  {
+    what: 'chooses once more from such a list, which has got the focus back',
+    html: `${OPENING_LIST}<script>list.previousElementSibling.focus()</script>`,
     text: 'Paid',
     read: 'document.querySelector("[role=combobox]").textContent',
   },
@@ -282,6 +290,12 @@ const TYPED: Typing[] = [
     what: 'a text whose end came too fast for the page',
     html: `<input aria-label="Field" oninput="if (this.value.length === 3) { this.readOnly = true; setTimeout(() => { this.readOnly = false }, 20) }">`,
     text: 'steady',
+  },
+  {
+    what: 'a number into a mask that puts the caret elsewhere, late after the click and after each key',
+    html: `<input aria-label="Field" oninput="if (this.value.length === 6 && !this.isReady) this.isReady = !this.setSelectionRange(0, 0); else ${MASK}; setTimeout(() => this.setSelectionRange(99, 99), 10)">`,
+    text: '5551234567',
+    holds: '(555) 123-4567',
   },
   {
     what: 'a cell that opens a field at the first key',

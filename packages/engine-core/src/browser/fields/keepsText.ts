@@ -3,9 +3,27 @@ import type { FieldState } from '../../inPage/fields/fieldState.ts';
 const plain = (text: string): string => text.replace(/\s+/g, ' ').trim();
 const lettersAndDigits = (text: string): string => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 
+/** Each as often as there. */
+function areAmong<T>(some: T[], all: T[]): boolean {
+  const left = [...all];
+  return some.every(each => {
+    const place = left.indexOf(each);
+    if (place >= 0) left.splice(place, 1);
+    return place >= 0;
+  });
+}
+
+/** Of each sign, how many letters and digits stand before it. Both ends are one place: a currency may stand at either. */
+function placesOfSigns(text: string): number[] {
+  let place = 0;
+  const runs = text.split(/[^\p{L}\p{N}]/u);
+  const { length: end } = runs.join('');
+  return runs.slice(0, -1).map(run => (place = (place + run.length) % end));
+}
+
 /**
  * Whether a field holds what was typed. Masks may put in their own separators and change the case; but a page that
- * drops a sign, such as the point of "12.50", has changed the meaning.
+ * drops or moves a sign, such as the point of "12.50", has changed the meaning.
  */
 export function keepsText(typed: string, shown: string): boolean {
   // Masks for telephone numbers begin with the country.
@@ -14,8 +32,8 @@ export function keepsText(typed: string, shown: string): boolean {
   const characters = lettersAndDigits(typed);
   if (characters === '' || characters !== lettersAndDigits(value)) return false;
   const isNumber = !/\p{L}/u.test(typed);
-  const signs = (isNumber ? typed.replace(/\s/g, '') : plain(typed)).length - characters.length;
-  return plain(value).length - characters.length >= signs;
+  const signs = placesOfSigns(isNumber ? typed.replace(/\s/g, '') : plain(typed));
+  return areAmong(signs, placesOfSigns(plain(value)));
 }
 
 const wordsOf = (text: string): string => text.split(/\s+/).map(lettersAndDigits).filter(Boolean).join(' ');
@@ -35,17 +53,13 @@ export const hasLostLines = (typed: string, value: string): boolean =>
   lettersAndDigits(value).includes(lettersAndDigits(typed));
 
 /**
- * Whether a field shows what was typed with keys missing or in another order. A part of the text is no such thing: then
- * the rest may have been taken out of the field on purpose.
+ * Whether a field shows what was typed with keys missing or in another order, whatever a mask has put in between. A part of
+ * the text is no such thing: then the rest may have been taken out of the field on purpose.
  */
 export function isScrambled(typed: string, shown: string): boolean {
-  if (shown === '' || typed.includes(shown)) return false;
-  const left = [...typed];
-  return [...shown].every(character => {
-    const place = left.indexOf(character);
-    if (place >= 0) left.splice(place, 1);
-    return place >= 0;
-  });
+  const [wanted, present] = [typed, shown].map(lettersAndDigits) as [string, string];
+  if (present === '' || (present !== wanted && wanted.includes(present))) return false;
+  return areAmong([...present], [...wanted]);
 }
 
 const OPENING = /[([{"'`<]/;

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FieldState } from '../../inPage/fields/fieldState.ts';
 import { watchForEffect } from '../activity/settle.ts';
@@ -174,10 +175,15 @@ async function typeIntoField(
   // Dates in several parts choose a part by themselves, and learn only by the keys that all of it is to go.
   const hasRefused = after.value !== '' && after.value === field.value && field.selectsOwnText;
   if (hasRefused) await typist.press('ControlOrMeta+A');
-  else if (isScrambled(line, after.value)) await selectText(typist, field);
-  else return first;
+  else if (isScrambled(line, after.value)) {
+    await pause(CARET_MS);
+    await selectText(typist, field);
+  } else return first;
   return type(line, true);
 }
+
+/** Masks put the caret in its place a moment after the last key, and nothing would be selected any more. */
+const CARET_MS = 100;
 
 const isBeginning = (value: string, text: string): boolean => value !== '' && text.startsWith(value);
 

@@ -99,17 +99,21 @@ async function findInTime(session: BrowserSession, label: string, purpose: 'clic
   }
 }
 
-/** The outline may know a name that the page itself never spells out, such as that of a picture in a picture. */
+/**
+ * The outline may know a name that the page itself never spells out, such as that of a picture in a picture, or with the
+ * star that its styles put before it.
+ */
 async function findInOutline(
   session: BrowserSession,
   label: string,
   purpose: 'click' | 'typing',
   hasOffers: boolean,
 ): Promise<ElementHandle[]> {
-  if (purpose === 'typing') return [];
   const { outlines } = session.view;
-  const controls = outlines.refsOf(label);
-  const refs = controls.length > 0 || hasOffers ? controls : outlines.refsOfAny(label);
+  const isForTyping = purpose === 'typing';
+  if (isForTyping && hasOffers) return [];
+  const named = isForTyping ? outlines.refsOfFields(label) : outlines.refsOf(label);
+  const refs = named.length > 0 || hasOffers || isForTyping ? named : outlines.refsOfAny(label);
   const elements = await Promise.all(refs.slice(0, 2).map(ref => findByReference(session, ref)));
   return elements.filter(element => element !== undefined);
 }

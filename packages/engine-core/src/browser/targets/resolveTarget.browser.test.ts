@@ -61,6 +61,12 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'a letter by its subject, and not the box that selects it',
+    '<div style="cursor:pointer"><input type="checkbox"><span id="x">Lunch</span></div>',
+    'Lunch',
+    'x',
+  ],
+  [
     'the entry that people see, and not that of a second list for screen readers',
     '<div role="listbox" style="height:0;width:0;overflow:hidden"><div role="option">Office</div></div><ul><li>Home</li><li id="x" style="cursor:pointer">Office</li></ul>',
     'Office',
@@ -500,6 +506,15 @@ test('links to one place count as two when joining them is switched off', async 
   vi.stubEnv('ZORVANTA_LABEL_CLICK_TWIN_COLLAPSE', '0');
   await show(TWINS);
   expect(await find({ label: 'Contact' })).toContain('fits 2 controls');
+});
+
+test('a field is found by the name that the outline gives it, with what the styles have added', async () => {
+  await show(`<style>label::before { content: '*' } label::after { content: ' (required)' }</style>
+    <label for="x">Name</label><input id="x"><button>*Name (required)</button>`);
+  expect(await act('snapshot')).toMatchObject({
+    aiSnapshot: expect.stringContaining('textbox "*Name (required)"'),
+  });
+  expect(await find({ label: '*Name (required)' }, 'typing')).toBe('x');
 });
 
 test('what is not there is said clearly', async () => {

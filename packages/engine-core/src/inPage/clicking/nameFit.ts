@@ -59,10 +59,15 @@ export function fitOfControl(element: Element, wanted: Wanted): number | undefin
 
 const BOXES = 'input[type=checkbox], input[type=radio]';
 
-/** Many stand beside their words with nothing else around both, and no label ties them together. */
-function captionOfBox({ parentElement: around }: Element): string {
-  const isAlone = around?.querySelectorAll('input, select, textarea, button, a').length === 1;
-  return isAlone ? textOf(around) : '';
+/**
+ * Many stand beside their words with nothing else around both, and no label ties them together. Words with the pointing hand
+ * do something themselves, such as to open the letter that the box only selects.
+ */
+function captionOfBox(box: Element): string {
+  const around = box.parentElement;
+  if (around?.querySelectorAll('input, select, textarea, button, a').length !== 1) return '';
+  const hasOwnClick = [around, ...around.children].some(each => each !== box && showsHand(each));
+  return hasOwnClick ? '' : textOf(around);
 }
 
 /** Most controls on a long page say something else, which costs less to see than to read them properly. */

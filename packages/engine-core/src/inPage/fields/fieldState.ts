@@ -129,7 +129,7 @@ export function isEditor(element: Element | null): boolean {
 const isDrawnSlider = (element: Element): boolean =>
   element.matches('[role=slider]') && !(element instanceof HTMLInputElement);
 
-const isDrawnList = (element: Element): boolean =>
+export const isDrawnList = (element: Element): boolean =>
   element.matches('[role=combobox]') && !isTextField(element);
 
 function typeOf(element: Element): string {

@@ -5,7 +5,15 @@ import { CELLS, isCaption, isTextField, overlap, textOf } from '../elements/name
 import { closest, elementsIn, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
 import { dateAround } from './dateParts.ts';
-import { type FieldState, focusedElement, isDrawnAt, isEditor, middleOf, stateOf } from './fieldState.ts';
+import {
+  type FieldState,
+  focusedElement,
+  isDrawnAt,
+  isDrawnList,
+  isEditor,
+  middleOf,
+  stateOf,
+} from './fieldState.ts';
 
 /** How far a field is before anything is typed into it. */
 export interface Approach {
@@ -34,7 +42,9 @@ export function approachField(element: Element, isPoint: boolean, number: number
   const field = fieldAround(element) ?? inside ?? element;
   // Many drawings lie under an empty layer that takes the clicks.
   const isCanvas = field.matches('canvas') || (textOf(field) === '' && isDrawnAt(middleOf(field)));
-  const hasFocus = () => focusedElement() === field;
+  // A list that is closed opens by a click, and letters may mean anything to it.
+  const isClosedList = isDrawnList(field) && field.ariaExpanded === 'false';
+  const hasFocus = () => focusedElement() === field && !isClosedList;
   // A point only says which editor is meant: nobody aims at a paragraph to write a new text.
   const part = !isPoint && element !== field && isEditor(element) ? element : undefined;
   latest = { number, field, part, isCanvas, standing: new Set(findAll(FIELDS).filter(isShown)) };
