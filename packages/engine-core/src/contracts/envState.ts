@@ -32,8 +32,8 @@ export interface EnvState {
 
 /** One thing on a page that came, went or became another since the last look. */
 export interface PageChange {
-  /** "dialog" is one of the browser's own, such as an alert. */
-  what: 'came' | 'gone' | 'text' | 'value' | 'state' | 'order' | 'address' | 'dialog' | 'download';
+  /** "dialog" is one of the browser's own, such as an alert. "more" stands for as many others as `after` says. */
+  what: 'came' | 'gone' | 'text' | 'value' | 'state' | 'order' | 'address' | 'dialog' | 'download' | 'more';
   /** As the outline names it; "text" for mere text. */
   role: string;
   /** Its text or label, as it is now if it is still there. */

@@ -98,6 +98,8 @@ export interface ExplorerResult {
 export const LOOKED_AT = 'look at ';
 /** And a move to another size of the window. */
 export const VIEWED_AT = 'change the view to ';
+/** How it goes on with what the agent wanted, where nobody knows what it hit. */
+export const MEANT = '(meant: ';
 /** And a deed that typed a stored secret. */
 export const SIGNED_IN = 'enter credential ';
 

@@ -164,6 +164,8 @@ export interface EvidenceAction extends IssueEvidenceAction {
   label?: string;
   /** What it entered, without secrets. */
   typed?: string;
+  /** The name of the stored secret that it entered. */
+  credential?: string;
   /** The text was sent with the Enter key. */
   pressedEnter?: true;
   /** The address that it asked for, without secrets. The application may have led elsewhere. */

@@ -1,6 +1,7 @@
 import type { SessionConfig } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { IComputerUseService } from '../contracts/browserService.ts';
+import { REDACTED } from '../sinks/hiding.ts';
 import { AGENT_TOOL_SET } from '../tools/agentToolDefs.ts';
 import { newExplorer } from './explorer.fixture.ts';
 
@@ -111,6 +112,20 @@ test.each([...Object.keys(AGENT_TOOL_SET), 'constructor', 'no_such_tool'])(
     }
   },
 );
+
+test('what was done with a control without a name is told by what it was for, or nobody could say what was tested', async () => {
+  const { runtime, call } = newExplorerAtPage();
+  await call('type_text_at', { ref: 'e1', text: 'Pancakes', intent: 'Name the recipe' });
+  await call('type_text_at', { ref: 'e2', text: 'flour', intent: 'Search for a word' });
+  await call('type_text_at', { ref: 'e3', text: 'Tr0ub4dor&3', intent: 'Enter the password Tr0ub4dor&3' });
+  await call('click_at', { label: 'Save', intent: 'Keep it' });
+  expect([...runtime.deeds].slice(1)).toEqual([
+    'type into (meant: Name the recipe)',
+    'type into (meant: Search for a word)',
+    `type into (meant: Enter the password ${REDACTED})`,
+    'click_at Save',
+  ]);
+});
 
 test('an agent on a phone never opens a browser', async () => {
   const { answerTo, actions } = newExplorerAtPage({ platform: 'mobile' });

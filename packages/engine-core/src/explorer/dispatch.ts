@@ -1,5 +1,6 @@
 // Everything that the model calls comes by here: a few gates, then the tool's handler.
 import { credentialNameKey, type FileAsset, isRecord, resolveCredentialRole } from '@zorvanta/shared-types';
+import { MEANT } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { maybeRejectBlockedNegativeState } from '../issues/issueRejection.ts';
 import { handleReportIssue } from '../issues/reportIssue.ts';
@@ -146,11 +147,15 @@ function refuseForeignTool(
   return answer({ status: 'error', error: `There is no tool ${name} on a phone. These are: ${tools}` });
 }
 
-/** Whoever reads later what was done knows no refs, and may not take for a fact what the agent wanted to tap on a phone. */
-function withTargetName({ name: tool, args }: ToolCall, { response }: ToolCallResult): ToolCall['args'] {
+/** Whoever reads later what was done knows no refs, and may not take for a fact what the agent wanted to hit. */
+function withTargetName(
+  { secrets }: Explorer,
+  { args }: ToolCall,
+  { response }: ToolCallResult,
+): ToolCall['args'] {
   const { clickTarget, typedIntoField } = response;
   const name = isRecord(clickTarget) ? clickTarget.accessibleName || clickTarget.text : typedIntoField;
-  const meant = isMobileAction(tool) && args.intent ? `(meant: ${args.intent})` : undefined;
+  const meant = args.intent ? `${MEANT}${secrets.hideIn(args.intent)})` : undefined;
   return { ...args, label: args.label || name || meant };
 }
 
@@ -166,7 +171,8 @@ async function act(runtime: Explorer, call: ToolCall, context: ToolCallContext):
   const refusal = refuseForeignTool(runtime, call, context) ?? refuseCredentialFill(runtime, call, context);
   if (refusal) return refusal;
   const result = await runtime.actionPaths.executeAction(call, context);
-  if (isDeed(call, result)) runtime.deeds.add(formatLoopAttempt(call.name, withTargetName(call, result)));
+  if (isDeed(call, result))
+    runtime.deeds.add(formatLoopAttempt(call.name, withTargetName(runtime, call, result)));
   if (isMove(call, result)) noteMove(runtime, call);
   else if (!PASSIVE_WAIT_TOOLS.has(call.name)) runtime.turn.secondsWaited = 0;
   const { storedAssets, tabCount } = result.response;

@@ -3,6 +3,7 @@ import { actionsOf, INPUTS } from '../contracts/actionKinds.ts';
 import type { PageChange, PageEvents } from '../contracts/browserService.ts';
 import type { ClickRecord, EvidenceAction, ToolCall, ToolCallResult } from '../contracts/loop.ts';
 import { closedAppIn, LOST_MEANWHILE, lossIn } from '../errors/lostPage.ts';
+import { firstChanges } from '../evidence/claims/changes.ts';
 import { pageKey } from '../reading/urls.ts';
 import { textOf } from '../reading/words.ts';
 import { VERIFICATION_WAIT_TOOLS } from '../tools/browserTools.ts';
@@ -79,7 +80,7 @@ export class LoopEvidence {
   /** An answer that somebody had to wait for is an answer to what was done before. */
   noteLateChanges(changes: readonly PageChange[] = []): void {
     const deed = this.#lastDeed();
-    if (deed) deed.changes = [...deed.changes!, ...changes].slice(0, MOST_CHANGES);
+    if (deed) deed.changes = firstChanges([...deed.changes!, ...changes], MOST_CHANGES);
   }
 
   /** `note` is what the browser says of a page that has not survived the latest deed. */
@@ -162,6 +163,7 @@ function evidenceOf(
   const { intent } = shownArgs;
   const label = textOf(response.typedIntoField) || textOf(args.label);
   const typed = textOf(shownArgs.text) || textOf(shownArgs.value);
+  const credential = textOf(args.credentialName);
   const requestedUrl = textOf(shownArgs.url);
   // A phone has buttons in their place.
   const keys = args.keys ?? args.button;
@@ -181,6 +183,7 @@ function evidenceOf(
     ...(told && { note: told }),
     ...(label && { label }),
     ...(isDeed && typed && { typed }),
+    ...(isDeed && credential && { credential }),
     ...(isDeed && requestedUrl && { requestedUrl }),
     ...(args.pressEnter === true && { pressedEnter: true }),
     ...(keys !== undefined && { keys: [keys].flat().map(textOf) }),

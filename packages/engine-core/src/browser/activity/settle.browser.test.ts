@@ -159,6 +159,10 @@ const UNDOING_PAGE = `<!doctype html><style>@keyframes out { to { width: 0 } } h
 const CREEPING_PAGE = `<!doctype html><style>@keyframes creep { from { width: 0 } to { width: 90% } } hr { height: 4px; animation: creep 9s ease-out forwards }</style>
   <button onclick="found.innerHTML = '<hr role=progressbar>'; setTimeout(() => { found.textContent = '3 lamps' }, 1500)">Search</button><p id=found></p>`;
 
+/** Its bar goes on by itself. */
+const PROGRESSING_PAGE = `<!doctype html><progress id=bar max=999></progress><button>Dead</button>
+  <script>setInterval(() => { bar.value += 1 }, 200)</script>`;
+
 const stand = openAgentBrowser();
 const { act } = stand.openSession();
 let app: Awaited<ReturnType<typeof startTestApp>>;
@@ -171,6 +175,7 @@ beforeAll(async () => {
     '/copying': COPYING_PAGE,
     '/undoing': UNDOING_PAGE,
     '/creeping': CREEPING_PAGE,
+    '/progressing': PROGRESSING_PAGE,
     '/working': WORKING_PAGE,
     '/following': FOLLOWING_PAGE,
     '/moving': MOVING_PAGE,
@@ -378,6 +383,12 @@ test('a page that never rests hides neither an effect nor a dead control', async
   expect(counted.metadata?.effectObserved).toBe(true);
   const heading = await restless.act('click_at', { x: 500, y: 900 });
   expect(heading.metadata?.noObservedEffect).toBe(true);
+});
+
+test('a bar that goes on anyway is no effect of a click', async () => {
+  await act('navigate', { url: `${app.url}/progressing` });
+  await act('wait', { seconds: 3 });
+  expect((await press('Dead')).metadata?.effectObserved).toBe(false);
 });
 
 test('downloads are reported, also those that the page prepares for a while', async () => {

@@ -350,9 +350,11 @@ test('the addresses of links can be opened as they stand', async () => {
 });
 
 test('words on two lines or with a gap between them are two, and icons are no letters', async () => {
-  await show(`<style>.tag { margin-right: 8px } .fa-bug::before { content: '\\f188' } .fa-bug { display: inline-block; width: 20px; height: 20px }</style>
+  await show(`<style>.tag, .sums span { margin-right: 8px } .hit { margin: 0 2px } .first { font-size: 48px; margin-right: 4px } .fa-bug::before { content: '\\f188' } .fa-bug { display: inline-block; width: 20px; height: 20px }</style>
     <p>Main St 1<br>1234<br><br>Bern</p><p>Go in<br>to <b>it</b></p><p>into</p><button>Save<br>all</button>
-    <p><span class="tag">Urgent</span><span class="tag">Late</span></p><p><b>Sub</b><b>total</b></p><p><b class="tag">CHF 19</b><small>.99</small></p><p>1<br>2</p><p>Room 12</p>
+    <p><span class="tag">Urgent</span><span class="tag">Late</span></p><p><b>Sub</b><b>total</b></p><p><b class="tag">CHF 19</b><small>.99</small></p>
+    <p>Total<span style="margin-left: 4px">42</span></p><p><b class="tag">7</b>lamps</p><p>Pan<b style="padding: 0 3px">cakes</b></p><p><span>Sub</span><span>title</span></p><p class="sums"><span>Count:1</span><span>Sum:130</span></p><p>1<br>2</p><p>Room 12</p>
+    <p><b class="first">O</b>nce upon</p><p>Cup<b class="hit">board</b>s</p><p><b class="hit">$</b>1,200</p>
     <button><i class="fa fa-bug"></i></button><button><i class="fa fa-bug"></i> Report</button><p class="fa-bug"></p>`);
   const { aiSnapshot = '' } = await act('snapshot');
   const lines = [
@@ -361,6 +363,14 @@ test('words on two lines or with a gap between them are two, and icons are no le
     'paragraph.*: into',
     'paragraph.*: Urgent Late',
     'paragraph.*: Subtotal',
+    'paragraph.*: Total 42',
+    'paragraph.*: 7 lamps',
+    'paragraph.*: Pancakes',
+    'paragraph.*: Subtitle',
+    'paragraph.*: Count:1 Sum:130',
+    'paragraph.*: Once upon',
+    'paragraph.*: Cupboards',
+    'paragraph.*: \\$1,200',
     'paragraph.*: CHF 19\\.99',
     'paragraph.*: Room 12',
     'button "Save all"',

@@ -144,3 +144,10 @@ test('a grid uses one field for each of its cells in turn, and no caption is tak
     { what: 'value', name: 'Notes', before: 'Shop', after: 'Milk' },
   ]);
 });
+
+test('of a long list that comes, the rest is counted', () => {
+  const rows = Array.from({ length: 50 }, (_, index) => row(`${index}`, 'Lamp'));
+  const changes = findChanges([list()], [list(...rows)], true);
+  expect(changes).toHaveLength(31);
+  expect(changes.at(-1)).toMatchObject({ what: 'more', after: '20' });
+});

@@ -1,6 +1,7 @@
 // What is other on a page than when it was last looked at, thing by thing. The outline's own changes are written for an
 // agent that knows the rest; these stand for themselves, so that a rule can hold them against what an agent claims.
 import type { PageChange } from '../../contracts/browserService.ts';
+import { firstChanges } from '../../evidence/claims/changes.ts';
 import { contentWords } from '../../evidence/claims/sharedWords.ts';
 import { childrenOf, type OutlineElement, type OutlineNode } from './outline.ts';
 import { numberOfNameless } from './references.ts';
@@ -78,7 +79,7 @@ export function findChanges(
     ...asChanges(uncovered, 'came'),
     ...asChanges(covered, 'gone'),
   ];
-  return changes.slice(0, MOST_CHANGES);
+  return firstChanges(changes, MOST_CHANGES);
 }
 
 // ---- The things on a page ----

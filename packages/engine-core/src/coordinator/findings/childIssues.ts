@@ -1,7 +1,7 @@
 // Defects and doubts that a child's result shows although the child filed no issue about them.
 import type { IssueRecord } from '@zorvanta/shared-types';
 import type { FindingsIssue } from '../../contracts/checkpoints.ts';
-import type { ExplorerResult, VerificationConflict } from '../../contracts/explorer.ts';
+import { type ExplorerResult, MEANT, type VerificationConflict } from '../../contracts/explorer.ts';
 import { stripWaitToolCoaching } from '../../errors/waitToolCoaching.ts';
 import { issueCombinedText } from '../../issues/sameIssues.ts';
 import { inSentences, withoutNumbers } from '../../reading/words.ts';
@@ -63,7 +63,9 @@ export const controlBehind = ({
 export function hasUsed(deeds: readonly string[], control: string): boolean {
   const words = wordsOfName(withoutNumbers(control));
   const name = words.filter(word => !ROLES.has(word));
-  const told = deeds.map(deed => wordsOfName(withoutNumbers(deed)));
+  // What its agent only meant is no use: "Close the hint beside Pay" pays nothing.
+  const certain = deeds.flatMap(deed => deed.split(MEANT, 1));
+  const told = certain.map(deed => wordsOfName(withoutNumbers(deed)));
   return told.some(deed => (name.length > 0 ? name : words).every(word => deed.includes(word)));
 }
 

@@ -72,10 +72,12 @@ test.each(['https://shop.test/cart', ''])(
 );
 
 const use = (label: string) => callTool('click_at', { label, intent: 'Try it', screen: 'Cart' });
+const close = callTool('click_at', { ref: 'e7', intent: 'Close the hint beside "Pay"', screen: 'Cart' });
 const [note, open, , done] = TESTED as [Answer, Answer, Answer, Answer];
 
 test.each([
   ['used something else on its page', 'Nothing happens on "Pay"', [note, open, use('Help'), done], 'draft'],
+  ['only spoken of it', 'Nothing happens on "Pay"', [note, open, close, done], 'draft'],
   ['only looked', 'Paying fails after two tries to pay', [note, open, use('Help'), done], 'draft'],
   ['used it', 'Nothing happens on "Pay"', [note, open, use('Pay'), done], 'resolved'],
   ['used it by its new name', '"Pay" is not translated', [note, open, use('Bezahlen'), done], 'resolved'],

@@ -36,6 +36,11 @@ test('the judge reads what the browser alone knows: keys, answered dialogs, and 
   ]);
 });
 
+test('which stored password was typed tells whether it was the old one that is refused', () => {
+  const typing = { toolName: 'type_project_credential_at', credential: 'dana (2)' };
+  expect(linesOf(click('Password', typing))).toEqual(['1. type project credential "Password" of "dana (2)"']);
+});
+
 test('an address that leads elsewhere is told as it was opened, or nobody seems to have opened it', () => {
   const open = (url: string, requestedUrl?: string) =>
     linesOf(click('', { toolName: 'navigate', url, requestedUrl }));
@@ -105,5 +110,17 @@ test('a menu that opens is one effect, and hides no other', () => {
     '1. click "Zoe"',
     `   - 12 × row appeared: ${quoted}`,
     '   - row "Emil 4 61.9" disappeared',
+  ]);
+});
+
+test('the judge knows how much of an effect is not listed, or what came last would seem not to have come', () => {
+  const changes = Array.from({ length: 15 }, (_, index) => ({
+    ...row(`Entry ${index}`),
+    role: `kind ${index}`,
+  }));
+  const more: PageChange = { what: 'more', role: 'page', name: '', after: '7' };
+  expect(linesOf(click('Import', { changes: [...changes, more] })).slice(-2)).toEqual([
+    '   - kind 11 "Entry 11" appeared',
+    '   - 10 more changes, not listed',
   ]);
 });

@@ -4,7 +4,7 @@ import type { ClickTarget, PageChange, PageEvents } from '../../contracts/browse
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
 import { getTransientDomAnnotationLines } from '../../trace/transientAnnotations.ts';
-import { describeChanges } from './changes.ts';
+import { countUnlisted, describeChanges } from './changes.ts';
 import { contentWords } from './sharedWords.ts';
 
 export interface EvidenceLine {
@@ -43,7 +43,7 @@ export function actionLines(
 ): EvidenceLine[] {
   const deeds = deedsIn(all).map((deed, index) => {
     const name = nameAction(deed.action);
-    const effects = [...new Set(effectsInWords(deed))].slice(0, MOST_EFFECTS);
+    const effects = firstEffects(deed);
     return {
       named: { line: `${index + 1}. ${name}`, told: name },
       effects: effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
@@ -73,6 +73,12 @@ function deedsIn(all: readonly EvidenceAction[]): Deed[] {
   return deeds;
 }
 
+function firstEffects(deed: Deed): string[] {
+  const effects = [...new Set(effectsInWords(deed))];
+  const missing = Math.max(0, effects.length - MOST_EFFECTS) + countUnlisted(deed.action.changes ?? []);
+  return [...effects.slice(0, MOST_EFFECTS), ...(missing > 0 ? [`${missing} more changes, not listed`] : [])];
+}
+
 const DRAGS = actionsOf('drag');
 
 function nameAction({
@@ -80,6 +86,7 @@ function nameAction({
   label,
   clickTarget,
   typed,
+  credential,
   pressedEnter,
   keys,
   heldKeys,
@@ -94,6 +101,7 @@ function nameAction({
   const input = [
     clickTarget?.beside && `beside "${clickTarget.beside}"`,
     typed && `with "${typed}"`,
+    credential && `of "${credential}"`,
     pressedEnter && 'and Enter',
     heldKeys && `with ${heldKeys.join(' and ')} held`,
     // Nothing else says where to.
@@ -116,7 +124,7 @@ function nameAddress(url: string | undefined, requested: string | undefined): st
 const ICONS = /\p{Co}/gu;
 const withoutIcons = (text: string): string => text.replace(ICONS, '').trim();
 const isBlank = ({ what, name }: PageChange): boolean =>
-  (what === 'came' || what === 'gone') && !withoutIcons(name);
+  ['came', 'gone', 'more'].includes(what) && !withoutIcons(name);
 
 /** A phone compares its pictures, point by point. A browser's page only has not reacted at once. */
 const TAPS = mobileActionsOf('click');

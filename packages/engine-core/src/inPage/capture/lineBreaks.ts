@@ -10,6 +10,8 @@ const LONGEST_SIDE = 40;
 /** Anything shorter may stand elsewhere as a word or a number of its own. */
 const LEAST_LENGTH = 5;
 const GAP_PX = 2;
+/** How wide a blank is at least, for letters of size 1. */
+const BLANK = 0.2;
 /** The cents of a price often stand a little apart from it, and the year from its month. */
 const BELONGS_BEFORE = /^[\s.,:;/%)]/;
 
@@ -24,25 +26,34 @@ export function lineBreaks(): LineBreak[] {
     if (sides.join('').length >= LEAST_LENGTH && found.size < MOST_BREAKS) found.set(sides.join(), sides);
   };
   for (const br of breaks) note(textFrom(br.previousSibling, 'previous'), textFrom(br.nextSibling, 'next'));
-  // Styles are asked for once for all that are called alike.
+  // Styles are asked for once for all that are called alike in a place of its kind.
   const apart = new Map<string, boolean>();
   for (const [before, next] of neighbours()) {
-    const kind = [before, next].map(({ localName, className }) => `${localName} ${className}`).join();
+    const kind = [before.parentElement, before, next].map(kindOf).join();
     if (!apart.has(kind)) apart.set(kind, isApart(before, next));
     if (apart.get(kind)) note(textFrom(before, 'previous'), textFrom(next, 'next'));
   }
   return [...found.values()];
 }
 
+type Inline = Element | Text;
+
+const isInline = (node: Node | null): node is Inline =>
+  node instanceof Text || (node instanceof Element && INLINE.includes(node.localName));
+
+const kindOf = (node: Inline | null): string =>
+  node instanceof Element ? `${node.localName} ${node.className}` : '';
+
 /** Without even a space between them. */
-function* neighbours(): Generator<[before: Element, next: Element]> {
+function* neighbours(): Generator<[before: Inline, next: Inline]> {
   let compared = 0;
   for (const name of INLINE)
-    for (const next of document.getElementsByTagName(name)) {
-      const before = next.previousSibling;
+    for (const element of document.getElementsByTagName(name)) {
+      const { previousSibling: before, nextSibling: next } = element;
       if (compared > MOST_COMPARED) return;
       compared += 1;
-      if (before instanceof Element && INLINE.includes(before.localName)) yield [before, next];
+      if (isInline(before)) yield [before, element];
+      if (next instanceof Text) yield [element, next];
     }
 }
 
@@ -56,9 +67,15 @@ function textFrom(start: Node | null, side: 'previous' | 'next'): string {
 }
 
 /** Labels of an entry often have no space between them, but a margin. The driver itself parts those that are boxes. */
-function isApart(before: Element, next: Element): boolean {
-  const [one, other] = [getComputedStyle(before), getComputedStyle(next)];
-  if (one.display !== 'inline' || other.display !== 'inline') return false;
-  const sizes = [one.marginRight, one.paddingRight, other.marginLeft, other.paddingLeft];
-  return sizes.reduce((sum, size) => sum + Number.parseFloat(size), 0) >= GAP_PX;
+function isApart(before: Inline, next: Inline): boolean {
+  const [one, other] = [before, next].map(node =>
+    node instanceof Text ? undefined : getComputedStyle(node),
+  );
+  if ([one, other].some(style => style && style.display !== 'inline')) return false;
+  const sum = (...sizes: (string | undefined)[]): number =>
+    sizes.reduce((total, size) => total + Number.parseFloat(size ?? '0'), 0);
+  const margins = sum(one?.marginRight, other?.marginLeft);
+  if (one && other) return margins + sum(one.paddingRight, other.paddingLeft) >= GAP_PX;
+  // Within a text, a part of a word may be marked, with some of its colour on both sides, or a first letter stand out.
+  return margins >= BLANK * sum(one?.fontSize, other?.fontSize);
 }

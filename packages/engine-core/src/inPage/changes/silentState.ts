@@ -13,7 +13,7 @@ export const shownText = (): string => withoutNumbers(readText());
 /** What stands in the fields of the page. */
 export class FieldValues {
   private readonly fields = [document, ...shadowTrees()].flatMap(root => [
-    ...root.querySelectorAll<HTMLInputElement>('input, textarea, select, progress, meter'),
+    ...root.querySelectorAll<HTMLInputElement>('input, textarea, select'),
   ]);
   private values = this.fields.map(stateOf);
 
