@@ -3,6 +3,8 @@ import type { PreflightReason } from './preflightErrors.ts';
 
 /** The server asks for a name and a password before it shows any page, and has got none or others. */
 export const SIGN_IN_CODE = 'ERR_INVALID_AUTH_CREDENTIALS';
+/** Browsers open nothing at some ports, such as 6000, which belong to other services. */
+export const REFUSED_PORT_CODE = 'ERR_UNSAFE_PORT';
 
 /** Trying again does not help. */
 export const PERMANENT_NETWORK_CODES: readonly string[] = [
@@ -12,6 +14,7 @@ export const PERMANENT_NETWORK_CODES: readonly string[] = [
   'ERR_CONNECTION_REFUSED',
   'ERR_ICANN_NAME_COLLISION',
   SIGN_IN_CODE,
+  REFUSED_PORT_CODE,
 ];
 export const TRANSIENT_NETWORK_CODES: readonly string[] = [
   'ERR_CONNECTION_RESET',
@@ -59,8 +62,9 @@ export function classifyBrowserError(error: unknown): ClassifiedBrowserError {
 }
 
 export function browserErrorToEngineReachability(error: ClassifiedBrowserError): EngineReachability {
-  // Another machine would be asked for the same.
-  if (error.errorClass !== 'permanent_network' || error.code === SIGN_IN_CODE) return 'unknown';
+  // From another machine it would be the same.
+  const isSameAnywhere = error.code === SIGN_IN_CODE || error.code === REFUSED_PORT_CODE;
+  if (error.errorClass !== 'permanent_network' || isSameAnywhere) return 'unknown';
   if (DNS_CODES.includes(error.code ?? '')) return 'unreachable_dns';
   return error.code?.startsWith('ERR_CERT_') ? 'unreachable_tls' : 'unreachable_connect';
 }

@@ -43,6 +43,12 @@ export function clipped(text: string, length: number): string {
 export const ends = (text: string, most: number): string =>
   text.length <= 2 * most ? text : `${text.slice(0, most)}\n[…]\n${text.slice(-most)}`;
 
+/** What a text says of a name stands near it, and that may be in the middle of a log. */
+export function around(text: string, place: number, length: number): string {
+  const start = Math.max(place - length / 2, 0);
+  return text.slice(start, start + length);
+}
+
 /** Without the number by which we tell it from others of that name: "Cart (2)" is a second test of the cart. */
 export const withoutCount = (name: string): string => name.replace(/ \(\d+\)$/, '');
 

@@ -15,6 +15,7 @@ test.each([
   ['https://preview.app/page', 'https://gate.example/authors', undefined],
   ['https://preview.app/page', 'https://gate.example/docs/login', undefined],
   ['https://preview.app/page', 'https://preview.app/login', undefined],
+  ['http://shop.example/login', 'https://www.shop.example/login', undefined],
   ['https://preview.app/page', 'chrome-error://chromewebdata/', undefined],
 ])('%s that ends at %s needs a sign-in: %s', (requested, final, pattern) => {
   expect(detectPreviewRequiresAuth(visit(requested, final))?.matchedPattern).toBe(pattern);

@@ -1,7 +1,8 @@
 // What agents are told about a navigation that ended elsewhere than they may think.
 import type { NavigateMeta } from '../contracts/browserService.ts';
+import { appAt } from './navigationBoundary.ts';
 
-/** A redirect to another origin that ended at a sign-in page: the requested page needs an account. */
+/** A redirect to another app that ended at a sign-in page: the requested page needs an account there. */
 export interface PreviewAuthFinding {
   requestedUrl: string;
   finalUrl: string;
@@ -41,7 +42,8 @@ export function computeNavigateMeta(visit: {
 
 export function detectPreviewRequiresAuth(meta: NavigateMeta): PreviewAuthFinding | null {
   const path = URL.parse(meta.finalUrl)?.pathname;
-  if (!meta.originChanged || path === undefined) return null;
+  // Many apps lead to "www" or to HTTPS, and their own sign-in is for the agent to use.
+  if (path === undefined || appAt(meta.requestedUrl) === appAt(meta.finalUrl)) return null;
   const pattern = SIGN_IN_PATHS.find(each => each.test(path));
   if (!pattern) return null;
   return {

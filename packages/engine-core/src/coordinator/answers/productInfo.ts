@@ -16,4 +16,4 @@ Test accounts: type them into the chat or add them in the project's settings. Th
 
 Limits: no desktop apps, no real payments, no reading of mail, no solving of CAPTCHAs, no load tests, no runs on a schedule.
 
-Setup: the agents need a key for a language model from Google, Anthropic or OpenAI, or for a server that speaks OpenAI's chat completions; it is entered in the settings. Everything is kept on this machine; the model's provider sees what agents see. The application starts with "npm start" in its folder and needs Node.js 20 or later.`;
+Setup: the agents need a key for a language model from Google, Anthropic or OpenAI, or for a server that speaks OpenAI's chat completions; it is entered in the settings. Everything is kept on this machine; the model's provider sees what agents see. The application starts with "npm start" in its folder and needs Node.js 18 or later.`;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { callTool, newCoordinator, reportIssue, StoredWorld, say, TESTED } from '../coordinator.fixture.ts';
-import { allFine, findingsIn } from './card.fixture.ts';
+import { reportedIssue } from '../sending/child/child.fixture.ts';
+import { allFine, explorer, findingsIn, turnWith } from './card.fixture.ts';
 
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
@@ -29,6 +30,23 @@ test('who wants the same tested in two places hears of the one where nobody was,
     not_tested: [{ area: 'www.kite-shop.com' }],
   });
   expect(await cardOf('And here?', live)).toMatchObject({ recommendation: 'ship', not_tested: [] });
+});
+
+test('a guest who comes no further than a sign-in page elsewhere leaves no blocker of the app behind', async () => {
+  const chat = newCoordinator();
+  const blocker = reportedIssue('The total is wrong', { severity: 'high' });
+  for (const agent of [
+    explorer('Cart', { visitedUrls: ['https://shop.test/cart'], issues: [blocker] }),
+    explorer('As a guest', { visitedUrls: ['https://login.keyring.test/authorize'] }),
+  ]) {
+    const { turn, end, present } = await turnWith([agent], chat);
+    turn.asked = [{ text: 'Test the cart, also as a guest', at: 1 }];
+    await present(allFine(agent.label));
+    await end();
+  }
+  const { places, verdict } = findingsIn(chat)[1]!.data;
+  expect(places).toEqual(['shop.test', 'login.keyring.test']);
+  expect(verdict.recommendation).toBe('do_not_ship');
 });
 
 test.each([

@@ -21,14 +21,15 @@ export function placesOf(
   }: Pick<SessionConfig, 'initialUrl' | 'platform' | 'mobileConfig'>,
 ): string[] {
   if (platform === 'mobile') return [mobileConfig?.appIdentifier || []].flat();
-  const urls = children.flatMap(({ type, intent, result }) => {
+  const urls = children.flatMap(({ type, intent, result, isEarlier }) => {
     if (type === 'runner') return [];
     // One of an earlier turn is known by its result alone.
     const start = intent?.area.startUrl ?? initialUrl;
     const { visitedUrls: visited = [] } = result ?? {};
     const own = visited.filter(url => domainOf(url) === domainOf(start));
-    // An earlier task may have been about another app.
-    return own.length > 0 ? own : (visited[0] ?? start);
+    if (own.length > 0) return own;
+    // Whoever saw no more than a sign-in page elsewhere was in the app all the same. An earlier task may have been about another.
+    return [isEarlier ? '' : start, visited[0] ?? start].filter(Boolean);
   });
   // Only the user's own address tells apart two apps on one server.
   return [...new Set(urls.map(url => (sameHttpOrigin(url, initialUrl) ? written(initialUrl) : hostOf(url))))];

@@ -73,7 +73,7 @@ export async function newTask(message: Incoming): Promise<Wish | undefined> {
 /** "Same as yesterday, but on production" says where only to those who know where that was. */
 async function earlierTask(message: Incoming, decision: TurnPreflightDecision): Promise<Wish> {
   const { initialUrl } = message.session.config;
-  const notes = await taskOfOtherChat(message);
+  const notes = await taskOfOtherChat(message, decision);
   if (message.session.config.initialUrl !== initialUrl) await askModel(message);
   return { kind: 'task', notes: [...notes, ...notesFor(message, decision)] };
 }

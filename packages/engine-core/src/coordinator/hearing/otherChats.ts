@@ -4,6 +4,7 @@ import type { ChatSession, JournalEntry, SessionConfig } from '@zorvanta/shared-
 import type { TestedPlace } from '../../contracts/coordinator.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
 import { buildPersistedRecallContext, dateLabel } from '../../memory/recallContext.ts';
+import { ends } from '../../reading/words.ts';
 import { tell } from '../chat/said.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import { keepEarlierTexts, readUnfinishedWork } from '../chat/unfinishedWork.ts';
@@ -11,11 +12,12 @@ import { askAside } from '../conversation/askAside.ts';
 import { entryBehindAction, tasksOfOtherChats } from '../conversation/grounding.ts';
 import type { LeadAgent } from '../lead.ts';
 import { ask } from './askedFor.ts';
+import type { PlaceMeant } from './placesMeant.ts';
 import { areOfOneProduct, changeTarget, isSameSite } from './targetAddress.ts';
 import type { Incoming } from './wish.ts';
 
 /** What the model has to know of it. */
-export async function taskOfOtherChat(message: Incoming): Promise<string[]> {
+export async function taskOfOtherChat(message: Incoming, { testsAt }: PlaceMeant): Promise<string[]> {
   const { runtime, session, otherAddresses = [] } = message;
   const meant = await tasksMeant(message, await tasksOfOtherChats(runtime, session, MOST_TASKS));
   const [latest] = meant;
@@ -23,7 +25,9 @@ export async function taskOfOtherChat(message: Incoming): Promise<string[]> {
   const before = meant.toReversed().map(({ goal, timestamp }) => ({ text: goal, at: timestamp }));
   await ask(message, before);
   await takeOverFrom(runtime, meant);
-  if (otherAddresses.length === 0) await goWhereItWas(runtime, session, latest);
+  // The link of a ticket says nothing of where.
+  const isPlaceNamed = otherAddresses.some(url => isSameSite(url, testsAt));
+  if (!isPlaceNamed) await goWhereItWas(runtime, session, latest);
   const files = runtime.chat.attachments.map(({ originalName }) => originalName).join(', ');
   const theirs = files && `[Your agents have these files, which may belong to it: ${files}]`;
   return [buildPersistedRecallContext(meant, null) ?? '', AS_EARLIER, theirs];
@@ -31,7 +35,8 @@ export async function taskOfOtherChat(message: Incoming): Promise<string[]> {
 
 /** A busy morning has more of them than the one that is to be like yesterday leaves room for. */
 const MOST_TASKS = 60;
-const MOST_CHARS_OF_TASK = 200;
+/** What a chat has come to in the end stands behind all that it began with. */
+const MOST_CHARS_AT_END = 150;
 
 /** "What we tested last week" is not always the latest, and "the checkout again" may mean none. Without an answer it is the latest. */
 async function tasksMeant(
@@ -40,7 +45,8 @@ async function tasksMeant(
 ): Promise<readonly JournalEntry[]> {
   if (tasks.length === 0) return [];
   const list = tasks.map(
-    (task, place) => `${place + 1}. (${dateLabel(task)}) ${quoteForModel(task.goal, MOST_CHARS_OF_TASK)}`,
+    (task, place) =>
+      `${place + 1}. (${dateLabel(task)}) ${quoteForModel(ends(task.goal, MOST_CHARS_AT_END))}`,
   );
   const prompt = `${WHICH}\n\nToday: ${dateLabel({ timestamp: Date.now() })}\n${list.join('\n')}\n\nMessage: ${quoteForModel(text)}`;
   const answer = await askAside(runtime, 'Finding the earlier task', { prompt, timeoutMs: 20_000 });

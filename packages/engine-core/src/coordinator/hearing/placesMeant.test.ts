@@ -38,3 +38,19 @@ test.each([
   });
   expect(described.includes(`since the user wrote: "${text}")`)).toBe(isTold);
 });
+
+test.each([
+  [
+    'a long message',
+    (spec: string) => ({ text: spec, otherAddresses: ['http://qa7.shop.test', 'https://shop.test'] }),
+  ],
+  ['a long file', (spec: string) => ({ text: 'See attached', files: ['1. Log in', spec] })],
+])('what %s says of an address in its middle is told with it', (_, written) => {
+  const point = 'Customers write to us by the form. ';
+  const ends = point.repeat(80);
+  const spec = `${ends}\nThe new one runs\non http://qa7.shop.test only. ${ends} Log in by shop.test.\n${ends}`;
+  const request = { messages: [], targetUrl: 'https://beta.test', otherAddresses: [], ...written(spec) };
+  const described = describePlaces(request);
+  expect(described).toMatch(/^TEST_AT_1: .*The new one runs on http:\/\/qa7\.shop\.test only\./m);
+  expect(described).toMatch(/^TEST_AT_2: .*Log in by shop\.test\./m);
+});

@@ -1,6 +1,7 @@
 // Where the user wants the tests to run. A model tells, out of a list of all places that a message may mean.
 import type { ChatMessage } from '@zorvanta/shared-types';
-import { clipped, plainWords } from '../../reading/words.ts';
+import { escapeForPattern } from '../../accounts/testingEmailPolicy.ts';
+import { around, clipped, plainWords } from '../../reading/words.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
 import { ensureUrlProtocol, stripUrlTrailingPunctuation } from '../../scope/navigationScope.ts';
 import { cardsOf } from '../chat/cards.ts';
@@ -67,13 +68,13 @@ function placesOf(request: PlaceRequest): Place[] {
       about: [storyOf(url), ...areasAt(messages, url), ...namedAs(messages, url)].join(', '),
     })),
     // A ticket or a test plan often says where. Most files do not, and leave the app where it is.
-    ...addressesInFiles(files).map(url => ({ url, about: 'in an attached file' })),
+    ...addressesInFiles(files).map(url => ({ url, about: `in an attached file${besideIt(url, files)}` })),
     ...(noted?.addresses ?? []).map(url => ({ url, about: 'in a note of the user' })),
   ];
   const named = new Map(otherAddresses.map(url => [URL.parse(url)?.href, url]));
   const places: Place[] = [
     { url: targetUrl, about: ['the target product surface', ...saidSinceMove(request)].join(', ') },
-    ...[...named.values()].map(url => ({ url, about: 'in the message' })),
+    ...[...named.values()].map(url => ({ url, about: `in the message${besideIt(url, [request.text])}` })),
   ];
   for (const place of known) {
     const same = places.find(({ url }) => isSameSite(url, place.url));
@@ -92,6 +93,17 @@ function namedAs(messages: readonly ChatMessage[], place: string): string[] {
   const text = messages.find(({ role, text = '' }) => role === 'user' && isNamedIn(text))?.text;
   return text ? [`of which the user wrote: ${quoted(text)}`] : [];
 }
+
+/** Of a long text the model reads no more than its beginning and its end. */
+function besideIt(url: string, texts: readonly string[]): string {
+  // "staging.shop.test" says nothing of shop.test.
+  const name = new RegExp(`(?<![\\w.@-])${escapeForPattern(URL.parse(url)?.host ?? '')}`, 'i');
+  const text = texts.find(each => name.test(each)) ?? '';
+  const isRead = text.length <= MOST_READ_WHOLE;
+  return isRead ? '' : `, where it says ${quoted(around(text, text.search(name), MOST_SAID))}`;
+}
+const MOST_READ_WHOLE = 1200;
+
 const quoted = (text: string): string => `"${clipped(text.replace(/\s+/g, ' '), MOST_SAID)}"`;
 const MOST_SAID = 150;
 

@@ -43,6 +43,7 @@ async function failWith(error: string, options: Partial<CoordinatorOptions> = {}
 test.for([
   ['ERR_NAME_NOT_RESOLVED', "I couldn't reach localhost:3000 — DNS didn't resolve. Which URL should I use?"],
   ['ERR_CONNECTION_REFUSED', "I couldn't connect to localhost:3000. Is the app running?"],
+  ['ERR_UNSAFE_PORT', 'no browser opens anything at this port'],
   [
     'ERR_INVALID_AUTH_CREDENTIALS',
     'localhost:3000 asks for a user name and a password before it shows any page.',

@@ -4,6 +4,7 @@ import type { ExplorerResult } from '../../contracts/explorer.ts';
 import {
   browserErrorToEngineReachability,
   type ClassifiedBrowserError,
+  REFUSED_PORT_CODE,
   SIGN_IN_CODE,
 } from '../../errors/browserErrors.ts';
 import { type DeviceInitError, deviceInitErrorUserMessage } from '../../errors/deviceErrors.ts';
@@ -182,6 +183,9 @@ function addressQuestion(
   }
   if (code === SIGN_IN_CODE) {
     return `${host} asks for a user name and a password before it shows any page. Send me both, or its address with both in it, as in https://name:password@example.com.`;
+  }
+  if (code === REFUSED_PORT_CODE) {
+    return `I couldn't open ${host} — no browser opens anything at this port. Start the app on another one. ${ask}`;
   }
   return `I couldn't connect to ${host}. Is the app running? Start it and tell me to continue, or ${other}.`;
 }

@@ -33,6 +33,25 @@ test.each([
   expect(read?.missing).toEqual(missing);
 });
 
+test.each([
+  ['the request', { request: 'Test the release, but not the login' }, []],
+  [
+    'an attached file',
+    { request: 'See attached', files: ['- Search\nNot part of it: but not the login'] },
+    [],
+  ],
+  ['nobody', { request: 'Test it all' }, ['Login']],
+])('an area is left out on purpose when %s says so', async (_, said, missing) => {
+  const parts = [
+    { part: 'All', takes: 'Use it', deeds: [1] },
+    { part: 'Login', takes: 'Log in', deeds: [], leftOutBy: 'but not the login' },
+  ];
+  const model = fakeModel(async () => modelAnswer(callTool('return_answer', { faults: [], parts })));
+  const told = { reports: ['It works.'], work: [{ by: 'Search', deeds: ['click_at Go'] }], issues: [] };
+  const read = await readReports({ ...told, ...said, leftOver: ['Login'] }, { model });
+  expect(read?.missing).toEqual(missing);
+});
+
 test('a stop while they are asked for again ends it all', async () => {
   const stop = new AbortController();
   let calls = 0;

@@ -194,16 +194,16 @@ async function askForReports(
   }
   const named = [...faults.values()].filter(fault => fault !== undefined);
   if (!isWhole || named.length < faults.size) return undefined;
-  return { faults: named, ...untested(data.parts ?? [], { work, request, leftOver, notes }) };
+  return { faults: named, ...untested(data.parts ?? [], { work, request, files, leftOver, notes }) };
 }
 
 function untested(
   parts: NonNullable<z.infer<typeof WRITTEN>['parts']>,
-  { work = [], request = '', leftOver = [], notes = [] }: Partial<ToldWork>,
+  { work = [], request = '', files = [], leftOver = [], notes = [] }: Partial<ToldWork>,
 ): { missing: string[]; unanswered: string[] } {
   const count = work.flatMap(({ deeds }) => deeds).length;
   const left = new Set(leftOver.map(wordsOnly));
-  const said = [request, ...notes].map(wordsOnly);
+  const said = [request, ...files, ...notes].map(wordsOnly);
   const answered = new Set<string>();
   const missing = parts.flatMap(({ part, deeds, leftOutBy }) => {
     const name = readMarkup(part).trim();
