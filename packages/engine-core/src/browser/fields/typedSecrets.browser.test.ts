@@ -152,14 +152,15 @@ test('no script of the agent reads a stored password, and no picture shows one',
   expect(color).toBe('rgba(0, 0, 0, 0)');
   expect((await act('screenshot')).aiSnapshot).toContain('(the stored password, readable)');
 
-  // Nor does it get into another field.
+  // Nor does it get into another field. The clipboard may hold what another test has copied.
   await service.evaluate(sessionId, `document.body.insertAdjacentHTML('beforeend', '<input id="comment">')`);
   const focus = (field: string) => service.evaluate(sessionId, `document.querySelector('${field}').focus()`);
   await focus('input');
   for (const key of ['a', 'c']) await act('key_combination', { keys: ['ControlOrMeta', key] });
   await focus('#comment');
   await act('key_combination', { keys: ['ControlOrMeta', 'v'] });
-  expect(await service.evaluate(sessionId, `document.querySelector('#comment').value`)).toBe('');
+  const pasted = await service.evaluate(sessionId, `document.querySelector('#comment').value`);
+  expect(pasted).not.toContain('hunter');
 });
 
 test('no script reads what is typed in a window that it has opened', async () => {
