@@ -1,6 +1,6 @@
 import { createServer, type Server, setGlobalProxyFromEnv } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 
 const stand = openAgentBrowser();
@@ -103,6 +103,7 @@ test('a request goes through the proxy of the host, but not to the inner network
   });
   await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  vi.stubEnv('http_proxy', address);
   const undo = setGlobalProxyFromEnv({ http_proxy: address });
   try {
     const { act } = stand.openSession({ initialUrl: `${url}/sign-in` });
@@ -113,6 +114,7 @@ test('a request goes through the proxy of the host, but not to the inner network
     expect(asked).toEqual(['GET http://api.test/v1']);
   } finally {
     undo();
+    vi.unstubAllEnvs();
     proxy.close();
   }
 });

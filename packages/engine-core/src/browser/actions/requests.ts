@@ -4,7 +4,7 @@ import type { EnvStateMetadata, PageHttpResponse } from '../../contracts/browser
 import { refuseName } from '../fields/secretPlaces.ts';
 import { untilAborted } from '../limits.ts';
 import { refuseToRead } from '../navigation/beyondApp.ts';
-import { isInner } from '../navigation/preflight.ts';
+import { needsProxy } from '../navigation/preflight.ts';
 import { refuseWriteTo } from '../navigation/scope.ts';
 import { followProxy } from '../sessions/driverFaults.ts';
 import type { BrowserSession } from '../sessions/session.ts';
@@ -71,7 +71,7 @@ async function send(
     : refuseToRead(session, url, redirects < MOST_REDIRECTS);
   if (refused) return { refused };
   const requests = session.context.request;
-  followProxy(requests, !(await isInner(url)));
+  followProxy(requests, await needsProxy(url));
   const fetching = requests.fetch(url, {
     method,
     ...rest,

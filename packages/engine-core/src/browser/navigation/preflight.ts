@@ -43,9 +43,10 @@ function isBehindProxy(): boolean {
 }
 
 /** A company's proxy often refuses what stands inside its network, and this machine reaches that by itself. */
-export async function isInner(url: string): Promise<boolean> {
+export async function needsProxy(url: string): Promise<boolean> {
   const { hostname } = new URL(url);
-  return Boolean(classifyHost(hostname) || classifyHost((await resolve(hostname)) ?? hostname));
+  if (!isBehindProxy() || classifyHost(hostname)) return false;
+  return !classifyHost((await resolve(hostname)) ?? hostname);
 }
 
 async function resolve(host: string): Promise<string | undefined> {

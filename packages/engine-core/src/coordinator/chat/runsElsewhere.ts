@@ -23,7 +23,10 @@ async function decidedRuns({ baseDeps }: LeadAgent, planId: string): Promise<Tes
   return runs.filter(run => isDecisive(runVerdict(run)));
 }
 
-/** The last one in no turn of this chat, at that address and in the size of that run: what passes on staging or on a phone may fail elsewhere. */
+/**
+ * The last one in no turn of this chat, at that address and in the size of that run: what passes on staging or on a phone may
+ * fail elsewhere.
+ */
 export async function lastRunElsewhere(
   runtime: LeadAgent,
   planId: string,
