@@ -1,4 +1,4 @@
-import type { PlanStep } from './records/plans.ts';
+import { type FileAsset, isProjectFileAsset, type PlanStep } from './records/plans.ts';
 
 /** Of others, quotation marks and orders would be read as those of the step. They stand below it: `textWithInput`. */
 const FITS_IN = /^[^"“”„«»\r\n]{1,200}$/;
@@ -25,13 +25,37 @@ export function readInputBelow(written: string): Pick<PlanStep, 'text' | 'verbat
   return { text, ...(input.length > 0 && { verbatimInput: input.join('\n→ ') }) };
 }
 
+/** What the step puts in. The project's own files stand in its text. */
+export const fileNamesOf = ({ fileAssets = [] }: { fileAssets?: readonly FileAsset[] }): string[] =>
+  fileAssets.filter(file => !isProjectFileAsset(file)).map(({ originalName }) => originalName);
+
+/** For people, below the step. `readFileLine` is the way back. */
+export const fileLinesOf = (step: Pick<PlanStep, 'fileAssets'>): string[] =>
+  fileNamesOf(step).map(name => `File: ${name}`);
+
+/** Its name, which may be taken out. Two braces begin a file of the project, which belongs to the text. */
+export const readFileLine = (line: string): string | undefined =>
+  /^files?:(?!\s*\{\{)\s*(.*)$/i.exec(line)?.[1];
+
+/** For people: all that the step does. */
+export const deedOf = (step: Pick<PlanStep, 'text' | 'verbatimInput' | 'fileAssets'>): string =>
+  [textWithInput(step), ...fileLinesOf(step)].join('\n');
+
 /** In brackets: behind "… and press Enter" it would read like one more thing to press. */
 const namingInput = (text: string, input: string): string => `${text.replace(/[.:]$/, '')} ("${input}")`;
 
-/** For models that may change the step: of two places they would change one and forget the other. */
-export function withInputToldOnce(step: PlanStep): PlanStep {
+/** A step as models read and write it. */
+export interface ToldStep extends Omit<PlanStep, 'fileAssets'> {
+  /** Names. */
+  files?: string[];
+}
+
+/** For models that may change the step: of two places that tell its input they would change one and forget the other. */
+export function toldStep({ fileAssets, ...step }: PlanStep): ToldStep {
   const { verbatimInput, verbatimInputSource: _, ...others } = step;
-  return verbatimInput && containsWhole(step.text, verbatimInput) ? others : step;
+  const isInText = verbatimInput && containsWhole(step.text, verbatimInput);
+  const files = fileNamesOf({ fileAssets });
+  return { ...(isInText ? others : step), ...(files.length > 0 && { files }) };
 }
 
 /** "Enter it under Latest news" does not name the text "test". */

@@ -4,7 +4,10 @@ import {
   assignUploadedFiles,
   backfillUploadStepFileAssets,
   durableFileAssetsFromAttachments,
+  findNamedFiles,
   giveFilesToPlan,
+  otherFileIn,
+  unknownFiles,
   withNamedFiles,
 } from './planFileAssets.ts';
 
@@ -42,26 +45,51 @@ test('steps that put in a file get those of the chat, and no others do', () => {
     steps.map(([text, , after]) => [text, after]),
   );
   expect(backfillUploadStepFileAssets(undefined, assets)).toBeUndefined();
-  // Whoever attaches a file to the plan itself has read that it is missing.
-  expect(giveFilesToPlan(given, assets)).toEqual(
-    filled.map(step => (step.fileAssets?.[0] === lost ? { ...step, fileAssets: [cv] } : step)),
-  );
+  // What comes with a message may be anything, unless its name stands in the plan.
+  const [both, ...named] = filled;
+  expect(giveFilesToPlan(given, assets)).toEqual([
+    { ...both, fileAssets: undefined },
+    ...named.map(step => (step.fileAssets?.[0] === lost ? { ...step, fileAssets: [cv] } : step)),
+  ]);
 });
 
 test.each<[text: string, own: string[], files: string[]]>([
   ['Füge cv.pdf ein', [], ['cv.pdf']],
   ['Importa "Clienti di Maggio.csv"', [], ['Clienti di Maggio.csv']],
   ['Upload broken-cv.pdf', [], ['broken-cv.pdf']],
-  ['Upload the CV', ['cv.pdf'], ['cv.pdf']],
-  ['Upload cv.pdf and the photo', ['cv.pdf', 'IMG_1.png'], ['cv.pdf', 'IMG_1.png']],
-  ['Upload CV.PDF', ['letter.pdf'], ['cv.pdf']],
-  ['Upload letter.pdf and cv.pdf.', ['letter.pdf'], ['letter.pdf', 'cv.pdf']],
-  ['Upload another.pdf', ['cv.pdf'], []],
-])('"%s", with %j before, has %j', (text, own, files) => {
+  ['Upload CV.PDF', ['letter.pdf'], ['letter.pdf']],
+])('"%s", with %j before, gets %j from the chat', (text, own, files) => {
   const file = (originalName: string) => ({ storedPath: originalName, originalName });
   const known = ['cv.pdf', 'broken-cv.pdf', 'Clienti di Maggio.csv'].map(file);
-  const step = withNamedFiles({ type: 'action', text, fileAssets: own.map(file) }, known);
-  expect(step.fileAssets).toEqual(files.map(file));
+  const [step] = giveFilesToPlan([{ type: 'action', text, fileAssets: own.map(file) }], known);
+  expect(step?.fileAssets).toEqual(files.map(file));
+});
+
+test('a file that somebody names is found whatever the capitals, and told where nobody has it', () => {
+  const stored = { storedPath: 'new', originalName: 'Über uns.pdf' };
+  const known = [{ storedPath: 'old', originalName: 'über uns.pdf' }, stored];
+  const ofProject = { storedPath: 'pf_1', originalName: 'cat.png' };
+  // As file systems of some machines write it.
+  const files = ['ÜBER UNS.pdf'.normalize('NFD'), 'cat.png'];
+  const steps = findNamedFiles(
+    [withNamedFiles({ type: 'action', text: 'Upload it', files })],
+    [...known, ofProject],
+  );
+  expect(steps[0]?.fileAssets?.[0]).toBe(stored);
+  expect(unknownFiles(steps)).toEqual(['cat.png']);
+});
+
+test.each<[before: string, text: string, other?: string]>([
+  ['Attach cv.pdf', 'Attach letter.pdf', 'letter.pdf'],
+  ['Attach cv.pdf', 'Attach the letter'],
+  ['Attach cv.pdf', 'Attach CV.pdf and download total.pdf'],
+  ['Import the list and export total.pdf', 'Import the list, then export total.pdf'],
+])('a step with cv.pdf that was "%s" and is "%s" speaks of another file: %s', (before, text, other) => {
+  const step = (words: string): PlanStep => ({
+    ...{ type: 'action', text: words },
+    fileAssets: [{ storedPath: 'x', originalName: 'cv.pdf' }],
+  });
+  expect(otherFileIn(step(text), [step(before)])).toBe(other);
 });
 
 test.each<[string, string[], string[][], string[][]]>([

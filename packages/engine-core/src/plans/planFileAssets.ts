@@ -1,5 +1,12 @@
-// How a file that the user attached to a chat gets into the upload steps of a saved plan.
-import { type AttachmentMeta, type FileAsset, isUploadStep, type PlanStep } from '@zorvanta/shared-types';
+// The files of a plan's steps. People and models name them; the system knows where they lie.
+import {
+  type AttachmentMeta,
+  type FileAsset,
+  isProjectFileAsset,
+  isUploadStep,
+  type PlanStep,
+  type ToldStep,
+} from '@zorvanta/shared-types';
 import { fileNamesIn } from './uploadFiles.ts';
 
 /** Those that later runs can have again: by the copy on this machine, which a plan keeps, or by a remote one. */
@@ -15,98 +22,103 @@ export function durableFileAssetsFromAttachments(
     }));
 }
 
-/**
- * A step has the files that its text names. Where it names none, or nothing that it lacks, it keeps its own: "Upload the CV"
- * still means cv.pdf. `before` is what the text was: a name in it that was none of its files means something else, such as a
- * download, and a file that only the old text named has been taken out.
- */
-export function withNamedFiles(step: PlanStep, known: readonly FileAsset[], before = ''): PlanStep {
-  const { type, text, fileAssets: own = [] } = step;
-  const mine = byName(own);
-  const files = byName([...known, ...own]);
-  const old = fileNamesIn(before, [...files.keys()]);
-  const names = fileNamesIn(text, [...files.keys()]).filter(name => mine.has(name) || !old.includes(name));
-  const named = names.flatMap(name => files.get(name) ?? []);
-  if (type === 'verify' || names.length === 0 || own.length + named.length === 0) return step;
-  if (!names.every(name => mine.has(name))) return { ...step, fileAssets: named };
-  const isOut = (name: string) => old.includes(name) && !names.includes(name);
-  return [...mine.keys()].some(isOut)
-    ? { ...step, fileAssets: own.filter(({ originalName }) => !isOut(originalName.toLowerCase())) }
-    : step;
-}
+export const filesOf = (steps: readonly PlanStep[]): FileAsset[] =>
+  steps.flatMap(({ fileAssets = [] }) => fileAssets);
 
-/** Who repeats a step puts in the same files again. */
-export function withFilesOfSameText(step: PlanStep, earlier: readonly PlanStep[]): PlanStep {
-  if (step.fileAssets?.length) return step;
-  const same = earlier.findLast(
-    ({ text, fileAssets }) => fileAssets?.length && text.trim() === step.text.trim(),
-  );
-  return same ? { ...step, fileAssets: same.fileAssets } : step;
-}
+const nameKey = ({ originalName }: Pick<FileAsset, 'originalName'>): string =>
+  originalName.normalize().trim().toLowerCase();
 
 /** Of the same name the last. */
 const byName = (files: readonly FileAsset[]): Map<string, FileAsset> =>
-  new Map(files.map(file => [file.originalName.toLowerCase(), file]));
+  new Map(files.map(file => [nameKey(file), file]));
 
-const shareName = (files: readonly FileAsset[], others: readonly FileAsset[]): boolean =>
-  byName([...files, ...others]).size < byName(files).size + byName(others).size;
+// ---- Files that somebody has named
+
+/** Until `findNamedFiles` has found it. */
+const onlyNamed = (originalName: string): FileAsset => ({ storedPath: '', originalName });
+
+const isOnlyNamed = ({ storedPath, r2Url }: FileAsset): boolean => !storedPath && !r2Url;
 
 /**
- * For steps of which some were written anew. What nobody names any more goes to the uploads that name no file: "Upload the CV"
- * may have been "Upload cv.pdf".
+ * A step that tells nothing of files gets no list of them, not even an empty one. Models may write one name without its list, or
+ * make up a path, which could name any file of this machine.
  */
-export function keepFiles(
-  steps: readonly PlanStep[],
-  earlier: readonly PlanStep[],
-  attached: readonly FileAsset[] = [],
-): PlanStep[] {
-  const known = [...filesOf(earlier), ...attached];
-  const [before, now] = [earlier, steps].map(plan => new Set(plan.map(({ text }) => text.trim())));
-  const isNew = ({ text }: PlanStep) => !before!.has(text.trim());
-  const withFiles = earlier.filter(({ fileAssets }) => fileAssets?.length);
-  const textOf = new Map(withFiles.map(({ fileAssets, text }) => [fileAssets, text]));
-  const named = steps.map(step => {
-    if (isNew(step)) return withNamedFiles(step, known, textOf.get(step.fileAssets));
-    // Where two steps change places, one may have the files of the other, or none.
-    const same = earlier.filter(({ text }) => text.trim() === step.text.trim());
-    const isOwn = same.some(({ fileAssets }) => fileAssets === step.fileAssets);
-    const isGiven = step.fileAssets?.length && !textOf.has(step.fileAssets);
-    return isOwn || isGiven ? step : { ...step, fileAssets: same.at(-1)?.fileAssets };
-  });
-  const taken = filesOf(named.filter(isNew));
-  const left = withFiles.flatMap(({ text, fileAssets = [] }) =>
-    !now!.has(text.trim()) && !shareName(fileAssets, taken) ? [fileAssets] : [],
+export const withNamedFiles = ({
+  files,
+  fileAssets: _,
+  ...step
+}: ToldStep & { fileAssets?: unknown }): PlanStep => ({
+  ...step,
+  ...(files && { fileAssets: [files].flat().map(name => onlyNamed(`${name}`)) }),
+});
+
+/** Gives steps the files that they name, as far as these are known. */
+export function findNamedFiles(steps: readonly PlanStep[], known: readonly FileAsset[]): PlanStep[] {
+  const files = byName(known.filter(file => !isOnlyNamed(file) && !isProjectFileAsset(file)));
+  const find = (file: FileAsset) => (isOnlyNamed(file) && files.get(nameKey(file))) || file;
+  return steps.map(step =>
+    step.fileAssets?.some(isOnlyNamed) ? { ...step, fileAssets: step.fileAssets.map(find) } : step,
   );
-  return named.map(step => {
-    const isOpen = isNew(step) && isUploadStep(step) && !step.fileAssets?.length;
-    const fileAssets = isOpen ? left.shift() : undefined;
-    return fileAssets ? withNamedFiles({ ...step, fileAssets }, known, textOf.get(fileAssets)) : step;
-  });
 }
 
-/** Gives the steps the files that they name, and all to uploads that have none then. Drafts may come without a list of steps. */
+export const unknownFiles = (steps: readonly PlanStep[]): string[] =>
+  filesOf(steps).flatMap(file => (isOnlyNamed(file) ? file.originalName : []));
+
+/**
+ * The file that a step speaks of in place of its own, which an earlier text has named: of a name that stands in two places,
+ * people change one and forget the other.
+ */
+export function otherFileIn(
+  { text, fileAssets = [] }: PlanStep,
+  earlier: readonly PlanStep[],
+): string | undefined {
+  const own = byName(fileAssets);
+  const namesIn = (words: string) => fileNamesIn(words.normalize(), [...own.keys()]);
+  const namesOwn = (words: string) => namesIn(words).some(name => own.has(name));
+  return !namesOwn(text) && earlier.some(step => namesOwn(step.text)) ? namesIn(text)[0] : undefined;
+}
+
+// ---- Files that came with a chat
+
+function namedIn({ type, text }: PlanStep, files: readonly FileAsset[]): FileAsset[] {
+  const known = byName(files);
+  const names = type === 'verify' ? [] : fileNamesIn(text.normalize(), [...known.keys()]);
+  return names.flatMap(name => known.get(name) ?? []);
+}
+
+/** For a new step of which nobody has told the files. */
+export function withFilesOfText(step: PlanStep, known: readonly FileAsset[]): PlanStep {
+  const fileAssets = step.fileAssets?.length ? [] : namedIn(step, known);
+  return fileAssets.length > 0 ? { ...step, fileAssets } : step;
+}
+
+/**
+ * Steps without files get those that their text names, and uploads that name none get all. Drafts may come without a list of
+ * steps.
+ */
 export function backfillUploadStepFileAssets<Steps extends readonly PlanStep[] | undefined>(
   steps: Steps,
-  files: FileAsset[],
+  files: readonly FileAsset[],
 ): Steps | PlanStep[] {
   if (files.length === 0 || !Array.isArray(steps)) return steps;
-  const names = [...byName(files).keys()];
-  return steps.map((step: PlanStep) => {
-    if (fileNamesIn(step.text, names).some(name => names.includes(name))) return withNamedFiles(step, files);
-    return isUploadStep(step) && !step.fileAssets?.length ? { ...step, fileAssets: files } : step;
+  return steps.map((each: PlanStep) => {
+    const step = withFilesOfText(each, files);
+    return isUploadStep(step) && !step.fileAssets?.length ? { ...step, fileAssets: [...files] } : step;
   });
 }
 
-/** For files that the user attaches to the plan itself: they also take the place of lost ones of the same name. */
-export function giveFilesToPlan(steps: readonly PlanStep[], files: FileAsset[]): PlanStep[] {
-  const newest = (file: FileAsset) =>
-    files.findLast(({ originalName }) => originalName === file.originalName) ?? file;
-  const renewed = steps.map(step => {
+/**
+ * For files that come with a message about a plan: they go to the steps that name them, and take the place of lost ones of the
+ * same name. A step that names none gets none, because most of them are screenshots of what the message tells.
+ */
+export function giveFilesToPlan(steps: readonly PlanStep[], files: readonly FileAsset[]): PlanStep[] {
+  const newest = byName(files);
+  return steps.map(step => {
     const { fileAssets = [] } = step;
-    const isAsBefore = fileAssets.every(file => newest(file).storedPath === file.storedPath);
-    return isAsBefore ? step : { ...step, fileAssets: fileAssets.map(newest) };
+    const now = fileAssets.map(file => (!isProjectFileAsset(file) && newest.get(nameKey(file))) || file);
+    const isAsBefore = now.every(({ storedPath }, place) => storedPath === fileAssets[place]!.storedPath);
+    return withFilesOfText(isAsBefore ? step : { ...step, fileAssets: now }, files);
   });
-  return backfillUploadStepFileAssets(renewed, files);
 }
 
 /**
@@ -119,25 +131,22 @@ export function assignUploadedFiles(
   userFiles: readonly FileAsset[],
   uploads: readonly (readonly FileAsset[])[],
 ): PlanStep[] {
-  const known = [...uploads.flat(), ...userFiles];
-  const given = steps.map(step => {
-    const named = withNamedFiles(step, known).fileAssets ?? [];
-    const uploaded = uploads.filter(files => shareName(files, named));
-    return [...byName([...uploaded.flat(), ...named]).values()];
-  });
-  const open = steps.filter((step, place) => given[place]!.length === 0 && isUploadStep(step));
-  const left = uploads.filter(files => !shareName(files, given.flat()));
-  const isOneForEach = left.length === open.length || userFiles.length === 0;
   // Of the user's own there may be a remote copy as well.
   const own = new Map(userFiles.map(file => [file.storedPath, file]));
-  return steps.map((step, place) => {
-    const others = isOneForEach ? left[open.indexOf(step)] : userFiles;
-    const files = open.includes(step) ? (others ?? []) : given[place]!;
-    return files.length > 0
-      ? { ...step, fileAssets: files.map(file => own.get(file.storedPath) ?? file) }
-      : step;
+  const batches = uploads.map(files => files.map(file => own.get(file.storedPath) ?? file));
+  const holding = (files: readonly FileAsset[]) =>
+    batches.filter(batch => batch.some(file => byName(files).has(nameKey(file))));
+  const given = steps.map(step => {
+    const named = namedIn(step, [...batches.flat(), ...userFiles]);
+    return [...byName([...holding(named).flat(), ...named]).values()];
   });
+  const taken = holding(given.flat());
+  const left = batches.filter(batch => !taken.includes(batch));
+  const open = steps.filter((step, place) => given[place]!.length === 0 && isUploadStep(step));
+  const isOneForEach = left.length === open.length || userFiles.length === 0;
+  const assigned = steps.map((step, place) => {
+    const files = (isOneForEach && left[open.indexOf(step)]) || given[place]!;
+    return files.length > 0 ? { ...step, fileAssets: [...files] } : step;
+  });
+  return backfillUploadStepFileAssets(assigned, userFiles);
 }
-
-export const filesOf = (steps: readonly PlanStep[]): FileAsset[] =>
-  steps.flatMap(({ fileAssets = [] }) => fileAssets);

@@ -1,6 +1,12 @@
 import type { PlanStep, TestPlanV2Criterion } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
-import { carryOverUnchangedCriteria, isTotalCriteriaStrip, keepStoredFields } from './revisedSteps.ts';
+import { withNamedFiles } from './planFileAssets.ts';
+import {
+  carryOverUnchangedCriteria,
+  faultInFiles,
+  isTotalCriteriaStrip,
+  keepStoredFields,
+} from './revisedSteps.ts';
 
 const check = 'The total is right';
 const before = { check, strict: false, expectedValue: '45', matchType: 'number' } as const;
@@ -27,19 +33,26 @@ test('a draft that lost all its checks gets them back in order, each once', () =
   expect(carryOverUnchangedCriteria([bare, bare, bare], earlier)).toEqual([...earlier, bare]);
 });
 
-test('rewritten steps have the files that they name, and uploads that name none those of the ones that are gone', () => {
+test.each<[what: string, written: object[], files: string[][], fault?: string]>([
+  ['the same words', [{ text: 'Upload the CV' }, { text: 'Send it' }], [['cv.pdf'], []]],
+  ['other words with it', [{ text: 'Attach it', files: ['cv.pdf'] }, { text: 'Send it' }], [['cv.pdf'], []]],
+  ['other words alone', [{ text: 'Attach it' }, { text: 'Send it' }], [[], []], '"cv.pdf"'],
+  ['the name in other words', [{ text: 'Attach cv.pdf' }, { text: 'Send it' }], [['cv.pdf'], []]],
+  ['the same step twice', [{ text: 'Upload the CV' }, { text: 'Upload the CV' }], [['cv.pdf'], ['cv.pdf']]],
+  ['another step in its place', [{ text: 'Fill it in', files: [] }, { text: 'Send it' }], [[], []]],
+  ['another file', [{ text: 'Upload the CV', files: ['me.png'] }, { text: 'Send it' }], [['me.png'], []]],
+  ['only a check anew', [{ text: 'Upload the CV' }, { text: 'Look', type: 'verify' }], [['cv.pdf'], []]],
+  ['it taken out', [{ text: 'Send it' }], [[]]],
+])('a rewritten plan has the files that its model tells: %s', (_, told, files, fault) => {
   const file = (originalName: string) => ({ storedPath: originalName, originalName });
-  const step = (text: string, ...names: string[]): PlanStep => ({
-    ...{ text, type: 'action' },
-    ...(names.length > 0 && { fileAssets: names.map(file) }),
-  });
-  const earlier = [step('Füge cv.pdf hinzu', 'cv.pdf'), step('Upload the photo', 'me.png'), step('Send it')];
-  const wanted = [
-    step('Füge cv.pdf dem Formular hinzu', 'cv.pdf'),
-    step('Upload the picture', 'me.png'),
-    step('Füge auch letter.pdf hinzu', 'letter.pdf'),
-    step('Send it'),
+  const earlier: PlanStep[] = [
+    { text: 'Upload the CV', type: 'action', fileAssets: [file('cv.pdf')] },
+    { text: 'Send it', type: 'action' },
   ];
-  const written = wanted.map(({ text }) => step(text));
-  expect(keepStoredFields(written, earlier, [file('letter.pdf')])).toEqual(wanted);
+  const written = told.map(step => withNamedFiles({ type: 'action', text: '', ...step }));
+  const kept = keepStoredFields(written, earlier, [file('me.png')]);
+  expect(kept.map(({ fileAssets = [] }) => fileAssets)).toEqual(files.map(names => names.map(file)));
+  const found = faultInFiles(written, earlier, kept);
+  if (fault) expect(found).toContain(fault);
+  else expect(found).toBeUndefined();
 });

@@ -1,30 +1,56 @@
 // A model that changes a plan writes all its steps again, and leaves out much that it did not mean to take away.
 import {
   type FileAsset,
+  fileNamesOf,
   normalizeCriterionCheck,
   type PlanStep,
   type TestPlanV2Criterion,
 } from '@zorvanta/shared-types';
-import { keepFiles } from './planFileAssets.ts';
+import { filesOf, findNamedFiles, unknownFiles, withFilesOfText } from './planFileAssets.ts';
 
 /**
- * The steps as written, with everything that steps of the same text had before and that was left out. `attached` are files of
- * the user that may take the place of earlier ones.
+ * The steps as written, with everything that steps of the same text had before and that was left out. `others` are files
+ * that the steps may name besides those of the earlier ones.
  */
 export function keepStoredFields(
   written: readonly PlanStep[],
   earlier: readonly PlanStep[],
-  attached: readonly FileAsset[] = [],
+  others: readonly FileAsset[] = [],
 ): PlanStep[] {
+  const known = [...others, ...filesOf(earlier)];
   const claim = claimOnce(earlier);
   const kept = written.map(step => {
-    const before = claim(({ text }) => isSameText(text, step.text));
+    const isSame = ({ text }: PlanStep) => isSameText(text, step.text);
+    const before = claim(isSame);
     const criteria = step.criteria?.length
       ? step.criteria.map(criterion => keepLearned(criterion, before?.criteria))
       : before?.criteria;
-    return { ...before, ...step, ...(criteria && { criteria }) };
+    // Who repeats a step puts in the same files again.
+    const same = before ?? earlier.find(isSame);
+    const { fileAssets = same?.fileAssets, ...whole } = { ...before, ...step, ...(criteria && { criteria }) };
+    if (fileAssets?.length) return { ...whole, fileAssets };
+    return same || fileAssets ? whole : withFilesOfText(whole, known);
   });
-  return keepFiles(kept, earlier, attached);
+  return findNamedFiles(kept, known);
+}
+
+/** What is wrong with the files that a model's steps name or leave out, in words for the model. `steps` is what it would get. */
+export function faultInFiles(
+  written: readonly PlanStep[],
+  earlier: readonly PlanStep[],
+  steps: readonly PlanStep[],
+): string | undefined {
+  const [unknown] = unknownFiles(steps);
+  if (unknown) {
+    return `There is no file "${unknown}" here. \`files\` holds names of files that the plan has or that the user has attached.`;
+  }
+  // A step in new words may be the one that had the file, or another one in its place: only who has written it knows.
+  const isOpen = ({ type, text, fileAssets }: PlanStep) =>
+    type !== 'verify' && !fileAssets && !earlier.some(before => isSameText(before.text, text));
+  const [before, now] = [earlier, steps].map(plan => plan.flatMap(fileNamesOf)) as [string[], string[]];
+  return now.length < before.length && written.some(isOpen)
+    ? `So far ${before.map(name => `"${name}"`).join(', ')} were uploaded, and now less is. Say in \`files\` of each step that is new or has new words what it uploads, or [] for nothing.`
+    : undefined;
 }
 
 /** What runs have learned for a check holds as long as the same value is expected. An empty one takes it away. */

@@ -69,6 +69,17 @@ const stepFields = {
   ...signInFields,
 };
 
+/** Whoever drafts a plan has put them in already, and the system knows which. */
+const changedStepFields = {
+  ...stepFields,
+  files: z
+    .array(z.string())
+    .optional()
+    .describe(
+      'Names of the files that it uploads, for each step that is new or has new words; [] for none. Files of the project stand in the text, as {{name}}',
+    ),
+};
+
 /** Takes a step as the model wrote it. The step's type is not asked: sign-in can stand among the actions too. */
 export function credentialRoleLoginIssue(step: {
   authRole?: unknown;
@@ -103,7 +114,7 @@ export const simple_step_schema = z.object({
 // ---- The Runner's edits of a saved plan ----
 
 export const step_with_criteria_schema = z
-  .object(stepFields)
+  .object(changedStepFields)
   .superRefine(checkCredentialRole) satisfies z.ZodType<PlanStep>;
 
 const further_step_schema = withoutDescriptions(step_with_criteria_schema);
@@ -147,10 +158,10 @@ export function checkUpdatedSteps(
 
 // ---- The Coordinator's saved plan ----
 
-/** Loose as its criteria are: a plan that is loaded, changed and saved keeps the files and sources of its steps. */
+/** Loose as its criteria are: a plan that is loaded, changed and saved keeps the sources of its steps. */
 export const saved_step_schema = z
   .looseObject({
-    ...stepFields,
+    ...changedStepFields,
     type: stepType.optional(),
     criteria: z.array(saved_criteria_schema).optional(),
   })

@@ -1,7 +1,6 @@
 // The files of upload steps. They came with a chat, and stay for as long as a plan needs them.
-import type { TestPlanRecord } from '@zorvanta/shared-types';
+import { isProjectFileAsset, type TestPlanRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
-import { isProjectFileAsset } from '../records/fileTags.ts';
 import { getPlatform } from '../services/platformServices.ts';
 
 const refOf = ({ id }: TestPlanRecord): string => `testPlan:${id}`;

@@ -1,4 +1,10 @@
-import type { ChatAttachment, FileAsset, PlanStep, ProjectFileRecord } from '@zorvanta/shared-types';
+import {
+  type ChatAttachment,
+  type FileAsset,
+  isProjectFileAsset,
+  type PlanStep,
+  type ProjectFileRecord,
+} from '@zorvanta/shared-types';
 
 /** Names one of the project's files in a message or a plan step: `{{photo.png}}`. */
 const FILE_TAG = /\{\{([^{}]+)\}\}/g;
@@ -72,10 +78,6 @@ const projectFileToFileAsset = (file: ProjectFileRecord): FileAsset => ({
   originalName: file.name,
   r2Url: projectFileUrl(file),
 });
-
-/** The others lie with the host, and go when nothing needs them. */
-export const isProjectFileAsset = ({ storedPath }: Pick<FileAsset, 'storedPath'>): boolean =>
-  storedPath.startsWith('pf_');
 
 const MAX_STEP_FILES = 10;
 

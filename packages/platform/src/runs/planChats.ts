@@ -1,10 +1,11 @@
 // What a plan's agent works with: the plan as it is stored by now, with its files, and the chat in which it talks.
-import type {
-  ChatSession,
-  PlanStep,
-  ProjectFileRecord,
-  SessionConfig,
-  TestPlanRecord,
+import {
+  type ChatSession,
+  isProjectFileAsset,
+  type PlanStep,
+  type ProjectFileRecord,
+  type SessionConfig,
+  type TestPlanRecord,
 } from '@zorvanta/shared-types';
 import { configOfProject, defaultProjectSessionConfig, findProject } from '../projects/chatSessionConfig.ts';
 import { listCredentials } from '../projects/credentials.ts';
@@ -16,7 +17,6 @@ import {
   attachProjectFilesToSteps,
   chatRepo,
   extractFileTags,
-  isProjectFileAsset,
   missingProjectFiles,
 } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';

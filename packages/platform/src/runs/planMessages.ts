@@ -1,20 +1,30 @@
 // What the user writes to the agent of a plan, outside of its runs.
-import { durableFileAssetsFromAttachments, giveFilesToPlan, type PlanRunner } from '@zorvanta/engine-core';
+import {
+  backfillUploadStepFileAssets,
+  durableFileAssetsFromAttachments,
+  filesOf,
+  giveFilesToPlan,
+  type PlanRunner,
+} from '@zorvanta/engine-core';
 import {
   type AttachmentMeta,
   type CredentialRoleOverride,
+  type FileAsset,
   isExactLaunchCommand,
   type TestPlanRecord,
 } from '@zorvanta/shared-types';
+import { filesSentIn, rememberFiles } from '../chats/sending/chatAttachments.ts';
 import {
   type ChatDraft,
+  chatDraftOfSessionAtom,
   forgetLeavingDraft,
   letDraftGo,
   returnLeavingDraft,
   whileDraftLeaves,
 } from '../chats/sending/chatDrafts.ts';
 import { duringTurn } from '../chats/turns/turnsUnderWay.ts';
-import { changeTestPlanAction } from '../projects/testPlans.ts';
+import { changeTestPlanAction, testPlansAtom } from '../projects/testPlans.ts';
+import { chatRepo } from '../records/index.ts';
 import { appStore } from '../state/appStore.ts';
 import { failureText } from '../state/failureText.ts';
 import { showToast } from '../state/toasts.ts';
@@ -33,6 +43,7 @@ export function sendPlanMessage(
   attachments: AttachmentMeta[] = [],
 ): Promise<void> {
   // A plan has one draft for all its chats.
+  rememberFiles(attachments);
   const leaving = letDraftGo(testPlanId, { text, attachments });
   return whileDraftLeaves(leaving, () => send(testPlanId, leaving, { text, attachments }));
 }
@@ -80,9 +91,24 @@ async function keepForUploads(testPlanId: string, attachments: readonly Attachme
   if (files.length === 0) return;
   const edit = (stored: TestPlanRecord): TestPlanRecord => ({
     ...stored,
-    steps: giveFilesToPlan(stored.steps, files),
+    steps: backfillUploadStepFileAssets(giveFilesToPlan(stored.steps, files), files),
   });
   await appStore.set(changeTestPlanAction, { testPlanId, edit });
+}
+
+/**
+ * Whoever names a file in a step may mean one of another plan or chat of the project, or one that waits in the plan's message
+ * box.
+ */
+export async function filesToName({
+  id,
+  projectId,
+}: Pick<TestPlanRecord, 'id' | 'projectId'>): Promise<FileAsset[]> {
+  const planned = (appStore.get(testPlansAtom)[projectId] ?? []).flatMap(({ steps }) => filesOf(steps));
+  const chats = await chatRepo.listSessions(projectId);
+  const sent = filesSentIn(chats.map(chat => chat.id));
+  const { attachments } = appStore.get(chatDraftOfSessionAtom)(id);
+  return [...planned, ...durableFileAssetsFromAttachments([...sent, ...attachments])];
 }
 
 interface Heard {

@@ -82,6 +82,10 @@ export interface FileAsset {
   r2Url?: string;
 }
 
+/** The others lie with the host, and go when nothing needs them. */
+export const isProjectFileAsset = ({ storedPath }: Pick<FileAsset, 'storedPath'>): boolean =>
+  storedPath.startsWith('pf_');
+
 /** What a set-up step does that only prepares sign-in: `probe` carries `authCheck`, `login` signs in. */
 export const AUTH_ROLES = ['probe', 'login'] as const;
 

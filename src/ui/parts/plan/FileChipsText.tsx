@@ -1,5 +1,5 @@
 import { splitFileChips } from '@zorvanta/platform';
-import type { FileAsset, ProjectFileRecord } from '@zorvanta/shared-types';
+import { type FileAsset, fileNamesOf, type ProjectFileRecord } from '@zorvanta/shared-types';
 import { FileTagChip } from '../composer/FileTagChip.tsx';
 import { formatProjectFileSize } from '../project/projectFiles.ts';
 
@@ -11,9 +11,14 @@ interface FileChipsTextProps {
   files?: readonly ProjectFileRecord[];
 }
 
-/** The text of a step, with a chip for each file that it names. */
+/** The text of a step, with a chip for each file that it names, and behind it for those that it puts in besides. */
 export function FileChipsText({ text, fileAssets, files }: FileChipsTextProps) {
-  return splitFileChips(text, fileAssets, files).map((segment, index) => {
+  const segments = splitFileChips(text, fileAssets, files);
+  const isNamed = (name: string) => segments.some(part => part.type === 'chip' && part.name === name);
+  for (const name of fileNamesOf({ fileAssets })) {
+    if (!isNamed(name)) segments.push({ type: 'text', text: ' ' }, { type: 'chip', name });
+  }
+  return segments.map((segment, index) => {
     if (segment.type === 'text') return segment.text;
     const { name, sizeBytes } = segment;
     const size = sizeBytes === undefined ? '' : ` · ${formatProjectFileSize(sizeBytes)}`;

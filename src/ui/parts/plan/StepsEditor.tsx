@@ -112,8 +112,8 @@ export function StepsEditor({ ref, heading, plan, projectFiles = [], onSave, onC
       )}
       <p className={styles.hint}>
         A number begins a step. Below it, <code>•</code> or <code>-</code> begins what must be true,{' '}
-        <code>○</code> what only warns, and <code>→</code> an exact value. In quotation marks, an arrow is
-        text.
+        <code>○</code> what only warns, <code>→</code> an exact value, and <code>File:</code> what the step
+        uploads. In quotation marks, an arrow is text.
       </p>
       <ChangedMeanwhile draft={{ text, from }} steps={steps} />
       <ArrowReadings text={text} steps={steps} />

@@ -1,8 +1,10 @@
-// What becomes of a plan's steps when somebody has rewritten their text. The text shows little of a step: its files, its
-// account and what runs have learned stay with the line that the step has become.
-import { criteriaOf, keepFiles } from '@zorvanta/engine-core';
+// What becomes of a plan's steps when somebody has rewritten their text. The text does not show all of a step: its account and
+// what runs have learned stay with the line that the step has become.
+import { criteriaOf, filesOf, findNamedFiles, withFilesOfText, withNamedFiles } from '@zorvanta/engine-core';
 import {
+  fileNamesOf,
   hasInputBelow,
+  isProjectFileAsset,
   isStrict,
   matchInOrder,
   type PlanCriterion,
@@ -24,7 +26,10 @@ import {
 /** The least likeness of a reworded text to what it was. */
 export const STEP_MATCH_MIN_SIMILARITY = 0.5;
 
-/** In the order of the text. A step that was not touched comes back as it was, to the last field. */
+/**
+ * In the order of the text. A step that was not touched comes back as it was, to the last field. Files that the plan did not
+ * have are there by their names alone.
+ */
 export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep[]): PlanStep[] {
   const parsed = parseStepsText(editedText);
   const before = oldSteps.map(step => ({ step, shown: parseStepsText(renderStepsText([step]))[0]! }));
@@ -52,16 +57,27 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
   // What a check has learned belongs to its place, and a repeated deed is the same once more.
   const repeated = (now: ParsedStep) =>
     before.find(({ step, shown }) => step.type !== 'verify' && isUntouched(now, shown));
+  const known = filesOf(oldSteps);
   const edited = parsed.flatMap((now, place) => {
     const origin = before[stayed.get(place) ?? -1] ?? origins.get(now) ?? repeated(now);
     if (origin && isUntouched(now, origin.shown)) return origin.step;
-    const isOnlyNumber = now.text === '' && now.criteria.length === 0;
+    const isOnlyNumber = now.text === '' && now.criteria.length + now.files.length === 0;
     if (isOnlyNumber) return [];
-    return isDeed(now, origin?.step)
-      ? [mergeParsedStep({ ...now, criteria: [] }, origin?.step), newCheck(now)]
-      : mergeParsedStep(now, origin?.step);
+    const old = origin?.step;
+    const merge = (written: ParsedStep) => withFiles(mergeParsedStep(written, old), now.files);
+    const merged = isDeed(now, old) ? [merge({ ...now, criteria: [] }), newCheck(now)] : [merge(now)];
+    return old ? merged : merged.map(step => withFilesOfText(step, known));
   });
-  return keepFiles(edited, oldSteps);
+  return findNamedFiles(edited, known);
+}
+
+/** Who leaves the lines alone means the same files. Those of the project stand in the text. */
+function withFiles(step: PlanStep, files: string[]): PlanStep {
+  if (String(files) === String(fileNamesOf(step))) return step;
+  const { fileAssets = [], ...others } = step;
+  const { fileAssets: named = [] } = withNamedFiles({ ...others, files });
+  const all = [...named, ...fileAssets.filter(isProjectFileAsset)];
+  return all.length > 0 ? { ...others, fileAssets: all } : others;
 }
 
 const DEED =

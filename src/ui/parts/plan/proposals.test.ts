@@ -81,24 +81,3 @@ test.each<[what: string, newStep: Partial<PlanStep>, entered: string | undefined
     expect(applyStepProposals([old], proposal)?.[0]?.verbatimInput).toBe(entered);
   },
 );
-
-test('a file that came with the request takes the place of the one that the step had', () => {
-  const file = (originalName: string) => ({ storedPath: `chat/${originalName}`, originalName });
-  const old: PlanStep = { ...step('Wähle cat.png im Feld aus'), fileAssets: [file('cat.png')] };
-  const proposal = { ...update(1, 'Wähle dog.jpg im Feld aus'), files: [file('dog.jpg')] };
-  expect(applyStepProposals([old], proposal)?.[0]?.fileAssets).toEqual([file('dog.jpg')]);
-  const reworded = update(1, 'Nimm im Feld das Bild');
-  expect(applyStepProposals([old], reworded)?.[0]?.fileAssets).toEqual([file('cat.png')]);
-});
-
-test.each<[how: string, updates: StepChangeProposal['updates']]>([
-  ['both written anew', [update(1, 'Upload the letter'), update(2, 'Upload the CV')]],
-  ['one taken out and added again', [remove(1), add(3, 'Upload the CV')]],
-])('uploads that change places take their files along: %s', (_how, updates) => {
-  const upload = (what: string): PlanStep => ({
-    ...step(`Upload the ${what}`),
-    fileAssets: [{ storedPath: `chat/${what}.pdf`, originalName: `${what}.pdf` }],
-  });
-  const [cv, letter] = [upload('CV'), upload('letter')];
-  expect(applyStepProposals([cv, letter], { updates })).toEqual([letter, cv]);
-});

@@ -1,12 +1,5 @@
 // Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
-import { keepFiles } from '@zorvanta/engine-core';
-import {
-  type FileAsset,
-  isRecord,
-  type PlanStep,
-  textWithInput,
-  withInputNamed,
-} from '@zorvanta/shared-types';
+import { isRecord, type PlanStep, textWithInput, withInputNamed } from '@zorvanta/shared-types';
 import { isStillMeant } from './editedSteps.ts';
 
 interface StepChange {
@@ -25,8 +18,6 @@ export interface StepChangeProposal extends Partial<StepChange> {
   updates?: StepChange[];
   /** The texts of all steps, as the agent knew them. */
   stepTexts?: string[];
-  /** Attached to the message that asked for the change. */
-  files?: FileAsset[];
   applied?: boolean;
   cancelled?: boolean;
   /** The whole plan before the proposal was applied, from the moment on at which the user wanted it. */
@@ -68,11 +59,10 @@ export function applyStepProposals(
     if (action === 'remove') changed[place] = undefined;
     else if (newSteps[0]) changed[place] = replaceStep(steps[place]!, newSteps[0]);
   }
-  const all = [...changed, undefined].flatMap((step, place) => [
+  return [...changed, undefined].flatMap((step, place) => [
     ...(added.get(place) ?? []),
     ...(step ? [step] : []),
   ]);
-  return keepFiles(all, steps, proposal.files);
 }
 
 const completeStep = (step: PlanStep): PlanStep => ({

@@ -1,10 +1,17 @@
+import { findNamedFiles, otherFileIn, unknownFiles } from '@zorvanta/engine-core';
 import {
   appStore,
   attachProjectFilesToSteps,
+  filesToName,
   type PlanDraft,
   replaceCachedTestPlanAction,
 } from '@zorvanta/platform';
-import type { ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import {
+  fileLinesOf,
+  type PlanStep,
+  type ProjectFileRecord,
+  type TestPlanRecord,
+} from '@zorvanta/shared-types';
 import { changePlan } from './changePlan.ts';
 import { mergeEditedSteps } from './mergeEditedSteps.ts';
 import { renderStepsText } from './stepsText.ts';
@@ -19,15 +26,44 @@ export async function saveSteps(
   files: readonly ProjectFileRecord[] = [],
 ): Promise<void> {
   let unseen: TestPlanRecord | undefined;
+  let fault: string | undefined;
   const seen = renderStepsText(shown.steps);
+  const attached = await filesToName(shown);
   await changePlan(shown.id, stored => {
     const isSeen = renderStepsText(stored.steps) === seen;
     const merged = mergeEditedSteps(draft, stored.steps, isSeen);
-    if (merged) return { steps: attachProjectFilesToSteps(merged, files) };
-    unseen = stored;
-    return undefined;
+    const named = findNamedFiles(merged ?? [], attached).map(step => nameProjectFiles(step, files));
+    const steps = attachProjectFilesToSteps(named, files);
+    fault = faultInFiles(steps, stored.steps);
+    unseen = merged ? undefined : stored;
+    return merged && !fault ? { steps } : undefined;
   });
+  if (fault) throw new Error(fault);
   if (!unseen) return;
   appStore.set(replaceCachedTestPlanAction, unseen);
   throw new Error('The same steps were changed elsewhere since you began to write. Yours are kept here.');
+}
+
+function faultInFiles(steps: readonly PlanStep[], stored: readonly PlanStep[]): string | undefined {
+  const written = steps.filter(step => !stored.includes(step));
+  const [unknown] = unknownFiles(written);
+  if (unknown) {
+    return `There is no file "${unknown}". Attach it to the message box of this plan, and save again. Each file has a line of its own.`;
+  }
+  const step = written.find(each => otherFileIn(each, stored));
+  return step
+    ? `Step ${steps.indexOf(step) + 1} speaks of "${otherFileIn(step, stored)}", but below it stands "${fileLinesOf(step)[0]}". Change that line, or name its file in the step, too.`
+    : undefined;
+}
+
+/** They stand in the text, so that each run gets them as they are by then. */
+function nameProjectFiles(step: PlanStep, files: readonly ProjectFileRecord[]): PlanStep {
+  const names = files.map(({ name }) => name.toLowerCase());
+  const meant = unknownFiles([step]).filter(name => names.includes(name.toLowerCase()));
+  if (meant.length === 0) return step;
+  return {
+    ...step,
+    text: [step.text, ...meant.map(name => `{{${name}}}`)].join(' '),
+    fileAssets: step.fileAssets?.filter(({ originalName }) => !meant.includes(originalName)),
+  };
 }

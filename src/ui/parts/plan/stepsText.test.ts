@@ -91,38 +91,52 @@ test.each<[string, RegExp | string, string, Partial<PlanStep>]>([
   expect(matchEditedSteps(edited, plan)).toEqual([plan[0], { ...plan[1], ...changed }, plan[2]]);
 });
 
-test.each<[written: string, files: string[][]]>([
-  ['1. Attach cv.pdf to the form\n2. Send it', [['cv.pdf'], []]],
-  ['1. Upload the CV\n2. Send it', [['cv.pdf'], []]],
-  ['1. Lade den Lebenslauf hoch\n2. Send it', [['cv.pdf'], []]],
-  ['1. Click "Browse"\n2. Choose cv.pdf\n3. Send it', [[], ['cv.pdf'], []]],
-  ['1. Send it\n2. Upload cv.pdf', [[], ['cv.pdf']]],
-  ['1. Upload photo.png\n2. Send it', [[], []]],
-  ['1. Send it', [[]]],
-  ['1. Upload cv.pdf\n2. Send it\n3. Upload cv.pdf', [['cv.pdf'], [], ['cv.pdf']]],
-])('a file goes with its step: "%s"', (written, files) => {
-  const cv = { storedPath: 'a/b', originalName: 'cv.pdf' };
+const CV = '1. Upload the CV\n   File: cv.pdf\n';
+const PHOTO = '2. Upload the photo\n   File: me.png\n   File: back.png\n';
+const SEND = '3. Send it';
+
+test.each<[edit: string, written: string, files: string[][]]>([
+  ['nothing', CV + PHOTO + SEND, [['cv.pdf'], ['me.png', 'back.png'], []]],
+  ['other words above it', CV.replace('Upload the CV', 'Hänge ihn an') + SEND, [['cv.pdf'], []]],
+  ['both moved', PHOTO + CV + SEND, [['me.png', 'back.png'], ['cv.pdf'], []]],
+  ['the line taken out', `1. Upload the CV\n${SEND}`, [[], []]],
+  ['only its name taken out', CV.replace('cv.pdf', '') + SEND, [[], []]],
+  ['one of two taken out', PHOTO.replace('   File: me.png\n', '') + SEND, [['back.png'], []]],
+  ['another step in its place', `1. Upload a picture of your cat\n${SEND}`, [[], []]],
+  ['a new step that only names it', `${CV}2. Upload cv.pdf once more\n${SEND}`, [['cv.pdf'], ['cv.pdf'], []]],
+  ['the same step twice', CV + PHOTO + CV, [['cv.pdf'], ['me.png', 'back.png'], ['cv.pdf']]],
+  ['the file of another step', CV.replace('cv.pdf', 'ME.png'), [['me.png']]],
+  ['a file that the plan does not have', CV.replace('cv.pdf', 'cat{1}.png'), [['cat{1}.png?']]],
+  ['a line in the margin', '1. Open it\nfile: cv.pdf', [['cv.pdf']]],
+  ['a file of the project', '1. Upload it\n   File: {{cat.png}}', [[]]],
+  ['checks below it', `${CV}   • It is listed\n${SEND}`, [['cv.pdf'], [], []]],
+  ['a check of that name', '1. Verify the list\n   • File: cv.pdf is in it', [[]]],
+  ['words without a number', '1.\n   File: cv.pdf', [['cv.pdf']]],
+])('a step has the files that stand below it: %s', (_edit, written, files) => {
+  const file = (originalName: string) => ({ storedPath: originalName, originalName });
   const edited = matchEditedSteps(written, [
-    action('Upload cv.pdf', { fileAssets: [cv] }),
+    action('Upload the CV', { fileAssets: [file('cv.pdf')] }),
+    action('Upload the photo', { fileAssets: [file('me.png'), file('back.png')] }),
     action('Send it'),
   ]);
-  const names = edited.map(({ fileAssets = [] }) => fileAssets.map(({ originalName }) => originalName));
+  const names = edited.map(({ fileAssets = [] }) =>
+    fileAssets.map(({ storedPath, originalName }) => storedPath || `${originalName}?`),
+  );
   expect(names).toEqual(files);
 });
 
-test.each<[text: string, from: string, to: string, files: string[][]]>([
-  ['Upload the contract and download total.pdf', 'and', 'then', [['a.pdf', 'b.png']]],
-  ['Upload the contract and look at c.pdf', 'and', 'then', [['a.pdf', 'b.png']]],
-  ['Upload a.pdf and b.png', ' and b.png', '', [['a.pdf']]],
-  ['Upload a.pdf and b.png', ' and', '\n2. Upload', [['a.pdf'], ['b.png']]],
-  ['Upload a.pdf and the photo', 'and', 'with', [['a.pdf', 'b.png']]],
-])('"%s" with "%s" changed to "%s" loses no file, and only those taken out', (text, from, to, files) => {
-  const fileAssets = ['a.pdf', 'b.png'].map(originalName => ({ storedPath: 'x', originalName }));
-  const other = action('Upload c.pdf', { fileAssets: [{ storedPath: 'y', originalName: 'c.pdf' }] });
-  const plan = [action(text, { fileAssets }), other];
-  const edited = matchEditedSteps(renderStepsText(plan).replace(from, to), plan);
-  expect(edited.pop()).toBe(other);
-  expect(edited.map(step => step.fileAssets?.map(({ originalName }) => originalName))).toEqual(files);
+test('files of the project stand in the text alone, and a text that reads like a file stays one', () => {
+  const cat = { storedPath: 'pf_1', originalName: 'cat.png' };
+  const plan = [
+    action('Upload {{cat.png}}', { fileAssets: [cat] }),
+    action('Fill it in:\nFile: none', { verbatimInput: 'Dear Ann\nFile: letter.pdf' }),
+  ];
+  const text = renderStepsText(plan);
+  expect(text).not.toContain('File: cat.png');
+  expect(matchEditedSteps(text.replace('Upload', 'Now upload').replace('Fill', 'Write'), plan)).toEqual([
+    { ...plan[0], text: 'Now upload {{cat.png}}' },
+    { ...plan[1], text: 'Write it in:\nFile: none' },
+  ]);
 });
 
 test('a repeated step enters the same text again, whatever that says', () => {

@@ -1,10 +1,12 @@
 // The steps of a plan as a text that people edit, and the way back.
 import {
+  fileLinesOf,
   isStrict,
   PLAN_STEP_TYPES,
   type PlanCriterion,
   type PlanStep,
   type PlanStepType,
+  readFileLine,
   readInputBelow,
   textWithInput,
 } from '@zorvanta/shared-types';
@@ -23,7 +25,8 @@ function renderStep(step: PlanStep): string {
   const checks = (type === 'verify' ? criteria : []).map(
     criterion => `\n   ${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
   );
-  return inOnePiece(textWithInput(step)) + checks.join('');
+  const files = fileLinesOf(step).map(line => `\n   ${line}`);
+  return [inOnePiece(textWithInput(step)), ...files, ...checks].join('');
 }
 
 export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {
@@ -62,6 +65,8 @@ export interface ParsedStep {
   /** With it: the step may have had this word all along. */
   written: string;
   inferredType: PlanStepType;
+  /** Names. */
+  files: string[];
   criteria: WrittenCriterion[];
 }
 
@@ -73,28 +78,31 @@ const TAG = new RegExp(`^\\[(${PLAN_STEP_TYPES.join('|')})\\]\\s*(?=\\S)`, 'i');
 
 /** What has neither a number nor a mark continues the line above, and no word is ever left out. */
 export function parseStepsText(text: string): ParsedStep[] {
-  const steps: { lines: string[]; checks: { strict: boolean; lines: string[] }[] }[] = [];
+  const steps: { lines: string[]; files: string[]; checks: { strict: boolean; lines: string[] }[] }[] = [];
   for (const line of text.split(LINE_BREAK)) {
     const step = steps.at(-1);
     const above = step?.checks.at(-1) ?? step;
     const words = line.trim();
     const stepText = STEP_LINE.exec(words)?.[1];
     const [, mark, check] = CHECK_LINE.exec(words) ?? [];
+    const file = readFileLine(words);
     if (above && line.startsWith(CONTINUED)) above.lines.push(line.slice(CONTINUED.length));
-    else if (stepText !== undefined) steps.push({ lines: [stepText], checks: [] });
+    else if (stepText !== undefined) steps.push({ lines: [stepText], files: [], checks: [] });
+    else if (step && file !== undefined) step.files.push(...(file ? [file] : []));
     else if (step && check && !beginsValue(check)) step.checks.push({ strict: mark !== '○', lines: [check] });
     else if (above && words) above.lines.push(check ?? words);
-    else if (words) steps.push({ lines: [check ?? words], checks: [] });
+    else if (words) steps.push({ lines: [check ?? words], files: [], checks: [] });
   }
-  return steps.map(({ lines, checks }) => ({
+  return steps.map(({ lines, files, checks }) => ({
     ...readTag(lines.join('\n')),
+    files,
     criteria: checks.flatMap(({ strict, lines }) =>
       oneValueEach(lines.join('\n')).map(line => ({ line, strict })),
     ),
   }));
 }
 
-function readTag(written: string): Omit<ParsedStep, 'criteria'> {
+function readTag(written: string): Omit<ParsedStep, 'criteria' | 'files'> {
   const [tag = '', type] = TAG.exec(written) ?? [];
   const text = written.slice(tag.length);
   return {

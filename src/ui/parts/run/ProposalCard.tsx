@@ -1,4 +1,4 @@
-import { type PlanStep, textWithInput } from '@zorvanta/shared-types';
+import { deedOf, type PlanStep } from '@zorvanta/shared-types';
 import { Check, X } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -77,8 +77,8 @@ export function ProposalCard({ message, isLatest }: CardProps) {
         const textThen = textsThen[stepIndex - 1];
         const newSteps = newStepsOf(change);
         const old = known[stepIndex - 1];
-        const original = action === 'update' && old?.text === textThen ? old : undefined;
-        const before = original ? textWithInput(original) : textThen;
+        const original = action !== 'add' && old?.text === textThen ? old : undefined;
+        const before = original ? deedOf(original) : textThen;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
           <div key={place} className={styles.change}>
@@ -87,7 +87,7 @@ export function ProposalCard({ message, isLatest }: CardProps) {
                 Step {stepIndex} ({action})
               </p>
             )}
-            {action === 'remove' && <del>{textThen ?? 'Remove this step'}</del>}
+            {action === 'remove' && <del>{before ?? 'Remove this step'}</del>}
             {action === 'update' && before && newSteps[0] && before !== textOfNew(newSteps[0], original) && (
               <del>{before}</del>
             )}
@@ -126,7 +126,7 @@ const droppedChecks = (old: PlanStep | undefined, { criteria }: PlanStep): strin
 
 /** As it will stand in the plan. */
 const textOfNew = (step: PlanStep, original: PlanStep | undefined): string =>
-  textWithInput(original ? replaceStep(original, step) : step);
+  deedOf(original ? replaceStep(original, step) : step);
 
 function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
   const dropped = droppedChecks(original, step);

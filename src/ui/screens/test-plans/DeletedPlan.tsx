@@ -1,6 +1,8 @@
+import { findNamedFiles } from '@zorvanta/engine-core';
 import {
   appStore,
   createTestPlanAction,
+  filesToName,
   hasUnsavedSteps,
   hostFailureText,
   noteWrittenSteps,
@@ -21,8 +23,9 @@ export function DeletedPlan({ projectId, planId }: { projectId: string; planId: 
   const draft = useAtomValue(planDraftsAtom)[planId];
   const navigate = useNavigate();
   const saveAnew = async (text: string) => {
-    const steps = matchEditedSteps(text, []);
     try {
+      const attached = await filesToName({ id: planId, projectId });
+      const steps = findNamedFiles(matchEditedSteps(text, []), attached);
       await noteWrittenSteps(projectId, [], steps);
       const plan = await appStore.set(createTestPlanAction, { projectId, title: 'Unsaved steps', steps });
       appStore.set(planDraftsAtom, ({ [planId]: _done, ...others }) => others);

@@ -1,5 +1,6 @@
 import {
   appStore,
+  changeChatDraftAction,
   getPlatform,
   loadProjectTestPlansAction,
   setWebClient,
@@ -9,6 +10,7 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { newAttachment } from '../../../../packages/engine-core/src/runtime/attachments.fixture.ts';
 import { FakeWebService } from '../../../../packages/platform/src/records/cloud/webService.fixture.ts';
 import { PlanSteps } from '../../parts/plan/PlanSteps.tsx';
 import { routePaths } from '../../routePaths.ts';
@@ -77,6 +79,32 @@ test('a list that is pasted into a text that a step enters stays a part of it, a
   await userEvent.click(button('Save'));
   await expect.element(button('Edit steps')).toBeVisible();
   expect((await stored())?.steps).toEqual([{ ...step, verbatimInput: 'To do:\n- one\n\n- three\n2. two' }]);
+});
+
+test('the file below a step is the one that it uploads, and the user hears of one that nobody has', async () => {
+  const file = (originalName: string) => ({ storedPath: `chat/${originalName}`, originalName });
+  const { id, stored } = await openPlan('Application', [
+    { text: 'Attach cv.pdf', type: 'action', fileAssets: [file('cv.pdf')] },
+  ]);
+  await userEvent.click(button('Edit steps'));
+  const text = page.getByRole('textbox', { name: 'Steps', exact: true });
+  await expect.element(text).toHaveValue('1. Attach cv.pdf\n   File: cv.pdf');
+  const save = async (steps: string) => {
+    await userEvent.fill(text, steps);
+    await userEvent.click(button('Save'));
+  };
+  await save('1. Attach letter.pdf\n   File: cv.pdf');
+  await expect.element(page.getByText('speaks of "letter.pdf"', { exact: false })).toBeVisible();
+  await save('1. Attach letter.pdf\n   File: letter.pdf');
+  await expect.element(page.getByText('There is no file "letter.pdf"', { exact: false })).toBeVisible();
+  const attached = newAttachment('letter.pdf', 'Dear', { localPath: 'chat/letter.pdf' });
+  appStore.set(changeChatDraftAction, {
+    sessionId: id,
+    change: draft => ({ ...draft, attachments: [attached] }),
+  });
+  await userEvent.click(button('Save'));
+  await expect.element(button('Edit steps')).toBeVisible();
+  expect((await stored())?.steps[0]?.fileAssets).toEqual([file('letter.pdf')]);
 });
 
 test('the editor shows which value it will compare exactly, and that value is stored', async () => {

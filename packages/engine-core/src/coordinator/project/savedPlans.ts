@@ -1,12 +1,14 @@
 // The project's saved plans, as the model reads and changes them.
 import {
   type ChatSession,
+  fileNamesOf,
   type PlanStep,
   type TestPlanRecord,
   textWithInput,
-  withInputToldOnce,
+  toldStep,
 } from '@zorvanta/shared-types';
 import type { z } from 'zod';
+import { withNamedFiles } from '../../plans/planFileAssets.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import type { saved_step_schema } from '../../tools/planStepSchemas.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -37,7 +39,7 @@ export interface LabelledPlan {
 export function showPlan({ chat }: LeadAgent, plan: TestPlanRecord) {
   const { id, title, authMode, steps } = plan;
   chat.readPlans.set(id, wordsOfPlan(plan));
-  return { id, title, authMode, steps: steps.map(withInputToldOnce) };
+  return { id, title, authMode, steps: steps.map(toldStep) };
 }
 
 /** What people write of a plan. Runs add to the rest. */
@@ -49,6 +51,7 @@ export const wordsOfSteps = (steps: readonly PlanStep[]): string =>
     steps.map(({ criteria = [], ...step }) => [
       step.type,
       textWithInput(step),
+      ...fileNamesOf(step),
       ...criteria.map(({ check, expectedValue }) => [check, expectedValue]),
     ]),
   );
@@ -68,7 +71,5 @@ export async function findPlan(
   return plan?.projectId === projectId ? plan : undefined;
 }
 
-export const toPlanStep = (step: z.infer<typeof saved_step_schema>): PlanStep => ({
-  ...step,
-  type: step.type ?? (step.criteria?.length ? 'verify' : 'action'),
-});
+export const toPlanStep = (step: z.infer<typeof saved_step_schema>): PlanStep =>
+  withNamedFiles({ ...step, type: step.type ?? (step.criteria?.length ? 'verify' : 'action') });

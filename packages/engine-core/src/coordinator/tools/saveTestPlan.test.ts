@@ -43,11 +43,10 @@ async function begun(question?: CoordinatorOptions['question']) {
   return chat;
 }
 
-test.each([
-  ['another name', 'may.csv', 'Importiere may.csv'],
-  ['another name', 'may.csv', 'Importiere may.csv', [{ storedPath: 'old', originalName: 'april.csv' }]],
+test.each<[string, string, string, object?]>([
+  ['another name', 'may.csv', 'Importiere may.csv', { files: ['may.csv'] }],
   ['the same name', 'april.csv', 'Importiere april.csv'],
-])('a file of %s takes the place of the old one', async (_, originalName, text, copied?: object[]) => {
+])('a file of %s takes the place of the old one', async (_, originalName, text, told) => {
   const chat = newCoordinator();
   const step = (name: string, storedPath: string): PlanStep => ({
     ...{ text: `Importiere ${name}`, type: 'action' },
@@ -61,25 +60,46 @@ test.each([
   chat.runtime.turn.attachments = [file];
   const { status } = await chat.answerTo('save_test_plan', {
     ...{ id: 'tp_1', title: 'Import' },
-    steps: [{ text, type: 'action', ...(copied && { fileAssets: copied }) }, verify],
+    steps: [{ text, type: 'action', ...told }, verify],
   });
   expect(status).toBe('saved');
   expect(chat.store.plans.get('tp_1')?.steps[0]).toEqual(step(originalName, 'new'));
 });
 
-test('a changed plan keeps whatever the model did not mean to change', async () => {
-  const { store, answerTo } = await begun();
-  const { status } = await answerTo('save_test_plan', {
-    id: 'tp_1',
-    title: 'Paid invoice',
-    steps: [
-      { text: 'Upload the invoice of May', type: 'action' },
-      { text: 'Enter the note "Please ring twice"', type: 'action', verbatimInput: 'Please ring twice' },
-      { text: 'Pay', type: 'action' },
-      { text: 'Look at the total', type: 'verify', criteria: [{ check: 'The total is 45' }] },
-    ],
+test('a screenshot of what a plan should say is no file for its uploads', async () => {
+  const chat = newCoordinator();
+  const upload: PlanStep = { text: 'Upload a PDF into CV', type: 'action' };
+  const look = steps[2]!;
+  chat.store.plans.set('tp_1', { ...saved, steps: [upload, { text: 'Click "Send"', type: 'action' }, look] });
+  await chat.beginTurn();
+  const screenshot = newAttachment('Screenshot.png', 'Submit', { localPath: 'new' });
+  chat.runtime.chat.attachments = [screenshot];
+  chat.runtime.turn.attachments = [screenshot];
+  const { status } = await chat.answerTo('save_test_plan', {
+    ...{ id: 'tp_1', title: 'Application' },
+    steps: [upload, { text: 'Click "Submit"', type: 'action', files: [] }, look],
   });
   expect(status).toBe('saved');
+  expect(chat.store.plans.get('tp_1')?.steps[0]).toEqual(upload);
+});
+
+test('a changed plan keeps whatever the model did not mean to change', async () => {
+  const { store, answerTo } = await begun();
+  const save = (told: object) =>
+    answerTo('save_test_plan', {
+      id: 'tp_1',
+      title: 'Paid invoice',
+      steps: [
+        { text: 'Upload the invoice of May', type: 'action', ...told },
+        { text: 'Enter the note "Please ring twice"', type: 'action', verbatimInput: 'Please ring twice' },
+        { text: 'Pay', type: 'action' },
+        { text: 'Look at the total', type: 'verify', criteria: [{ check: 'The total is 45' }] },
+      ],
+    });
+  // Nobody but the model knows whether this is another step.
+  expect((await save({})).error).toContain('"invoice.pdf"');
+  expect((await save({ files: ['invoice of May.pdf'] })).error).toContain('"invoice of May.pdf"');
+  expect((await save({ files: ['invoice.pdf'] })).status).toBe('saved');
   expect(store.plans.get('tp_1')).toEqual({
     ...saved,
     title: 'Paid invoice',
@@ -102,6 +122,39 @@ test('a second plan that is made after a saved one has its file', async () => {
     [invoice],
     undefined,
   ]);
+});
+
+test('a copy has the old files, whatever else the user has attached for earlier tests', async () => {
+  const { store, runtime, answerTo } = await begun();
+  runtime.chat.attachments = [newAttachment('requirements.pdf', 'All of it', { localPath: 'requirements' })];
+  await answerTo('load_test_plan', { id: 'tp_1' });
+  const wanted = [{ text: 'Upload the invoice' }, { text: 'Pay twice' }];
+  const { planId } = await answerTo('save_test_plan', { title: 'Paid twice', steps: wanted });
+  expect(store.plans.get(planId as string)?.steps[0]?.fileAssets).toEqual([invoice]);
+});
+
+test('a plan in other words than its draft waits until the model says which step uploads what', async () => {
+  const files = ['cv.pdf', 'me.png'].map(name => newAttachment(name, name, { localPath: name }));
+  const upload = (text: string, name: string): PlanStep => ({
+    ...{ text, type: 'action' },
+    fileAssets: [{ storedPath: name, originalName: name }],
+  });
+  const draft = [upload('Upload the CV', 'cv.pdf'), upload('Upload the photo', 'me.png')];
+  const { chat } = await turnWith([explorer('Apply', { draftTestCase: { title: 'Apply', steps: draft } })]);
+  chat.runtime.chat.attachments = files;
+  const save = (...told: object[]) =>
+    chat.answerTo('save_test_plan', {
+      title: 'Bewerbung',
+      steps: ['Lade den Lebenslauf hoch', 'Lade das Foto hoch'].map((text, place) => ({
+        text,
+        ...told[place],
+      })),
+    });
+  expect((await save()).error).toContain('"cv.pdf", "me.png"');
+  const { planId } = await save({ files: ['cv.pdf'] }, { files: ['me.png'] });
+  expect(chat.store.plans.get(planId as string)?.steps.map(({ fileAssets }) => fileAssets)).toEqual(
+    draft.map(({ fileAssets }) => fileAssets),
+  );
 });
 
 test('a model that changes what a step enters does so in one place', async () => {
@@ -290,7 +343,11 @@ test.each([
   );
   const text = 'The plan should just pay, no invoice and no note.';
   store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
-  const answer = await answerTo('save_test_plan', { ...which, title: 'Invoice', steps: [pay, steps[2]] });
+  const answer = await answerTo('save_test_plan', {
+    ...which,
+    title: 'Invoice',
+    steps: [{ ...pay, files: [] }, steps[2]],
+  });
   expect(answer).toMatchObject(
     error ? { status: 'error', error: expect.stringContaining(error) } : { status: 'saved' },
   );

@@ -2,6 +2,7 @@
 // needs and a model leaves out.
 import {
   type ChatSession,
+  isUploadStep,
   newId,
   normalizeAuthSetup,
   type PlanStep,
@@ -19,10 +20,8 @@ import {
   durableFileAssetsFromAttachments,
   filesOf,
   giveFilesToPlan,
-  withFilesOfSameText,
-  withNamedFiles,
 } from '../../plans/planFileAssets.ts';
-import { keepStoredFields } from '../../plans/revisedSteps.ts';
+import { faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
 import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
 import { plainWords } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
@@ -85,11 +84,12 @@ export async function savePlan(
     return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
   }
   const written = mapTexts(args.steps, hiderFor(runtime));
-  const texts = written.map(({ text }) => text).join('\n');
-  const attached = durableFileAssetsFromAttachments(filesFor(runtime, texts));
-  const kept = keepStoredFields(written, stored?.steps ?? draftedSteps(runtime.turn), attached);
-  const isCopy = !stored && attached.length === 0;
-  const steps = isCopy ? await withFilesOfReadPlans(runtime, session, kept) : kept;
+  const attached = durableFileAssetsFromAttachments(filesFor(runtime, wordsOfSteps(written)));
+  const read = await filesOfReadPlans(runtime, session);
+  const drafted = draftedSteps(runtime.turn);
+  // With another file, "the same once more" is not meant to put in the old one.
+  const earlier = stored?.steps ?? [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
+  const steps = keepStoredFields(written, earlier, [...filesOf([...read, ...drafted]), ...attached]);
   if (steps.length === 0)
     return refuse('A plan needs its steps, all of them, also those that stay the same.');
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
@@ -97,6 +97,10 @@ export async function savePlan(
 
   const torn = stored && (await refuseDroppedSteps(runtime, steps, stored.steps));
   if (torn) return refuse(torn);
+
+  // Files of earlier plans and drafts need not be meant for this one, unless it uploads something.
+  const fault = faultInFiles(stored ? written : written.filter(isUploadStep), earlier, steps);
+  if (fault) return refuse(`Nothing was saved. ${fault}`);
 
   const foreign = await refuseForeignPlaces(runtime, session, steps);
   if (foreign) return refuse(foreign);
@@ -121,7 +125,7 @@ export async function savePlan(
     runtime.turn.savedPlans.push(plan);
   }
   if (stored && edits.length === 0 && contentOf(plan) === contentOf(stored)) {
-    const hint = attached.length > 0 ? ' A step gets an attached file when it names it.' : '';
+    const hint = attached.length > 0 ? ' A step gets an attached file when its `files` name it.' : '';
     return answer({
       status: 'unchanged',
       error: `The plan had all of these steps before, and is as it was.${hint}`,
@@ -199,19 +203,12 @@ async function changePlan(
 
 const refuse = (error: string): ToolCallResult => answer({ status: 'error', error });
 
-/** "The same with 5 lamps, as a second plan" puts in the same files, and no tool has a field for them. */
-async function withFilesOfReadPlans(
-  runtime: LeadAgent,
-  session: ChatSession,
-  steps: readonly PlanStep[],
-): Promise<PlanStep[]> {
+/** "The same with 5 lamps, as a second plan" puts in the same files. */
+async function filesOfReadPlans(runtime: LeadAgent, session: ChatSession): Promise<PlanStep[]> {
   const ids = [...runtime.chat.readPlans.keys()];
   const plans = await Promise.all(ids.map(id => findPlan(runtime, session, id)));
-  const read = plans.flatMap(plan => plan?.steps ?? []);
-  return steps.map(step => {
-    const same = withFilesOfSameText(step, read);
-    return same.fileAssets?.length ? same : withNamedFiles(step, filesOf(read));
-  });
+  const steps = plans.flatMap(plan => plan?.steps ?? []);
+  return steps.map(({ text, type, fileAssets }) => ({ text, type, fileAssets }));
 }
 
 const hiderFor = (runtime: LeadAgent) => (text: string) => withoutTypedSecrets(runtime, text);
@@ -241,7 +238,13 @@ async function completeSteps(
   const userTexts = corpus.map(hiderFor(runtime));
   // "Use this one", and it may have the old one's name.
   const renewed = giveFilesToPlan(steps, durableFileAssetsFromAttachments(turn.attachments));
-  const withFiles = backfillUploadStepFileAssets(renewed, durableFileAssetsFromAttachments(chat.attachments));
+  const { attachments } = turn.attachments.length > 0 ? turn : chat;
+  const sent = durableFileAssetsFromAttachments(attachments);
+  // What came with a change may be a screenshot, and no file for the uploads that the plan has had so far.
+  const isNew = ({ text }: PlanStep) => !stored?.steps.some(before => before.text === text);
+  const withFiles = renewed.flatMap(step =>
+    isNew(step) ? backfillUploadStepFileAssets([step], sent) : step,
+  );
   // What an earlier plan holds was the user's own already, perhaps in another chat.
   const proven = (stored?.steps ?? []).flatMap(({ verbatimInput }) => verbatimInput ?? []);
   const pinned = pinVerbatimTexts(runtime, withFiles.map(withoutSource), {

@@ -2,7 +2,7 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import type { FindingsMessageArgs } from '../../contracts/checkpoints.ts';
 import { lostChecks } from '../../plans/lostChecks.ts';
-import { droppedSteps, keepStoredFields } from '../../plans/revisedSteps.ts';
+import { droppedSteps, faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
 import { cardsOf } from '../chat/cards.ts';
 import type { FindingsClaims } from '../findings/claims.ts';
 import { childDraftTestCases, holdsDraft } from '../findings/drafts.ts';
@@ -37,10 +37,12 @@ export async function refuseTornDrafts(
     );
   for (const { name, draft_steps = [] } of areas) {
     const [{ draft_steps: before = [] } = {}] = matchesOfArea(known, name, area => area.name);
-    if (draft_steps.length === 0 || before.length === 0 || isDraftedAnew(draft_steps)) continue;
-    const refusal = await refuseDroppedSteps(runtime, draft_steps, before);
+    if (draft_steps.length === 0 || isDraftedAnew(draft_steps)) continue;
+    const kept = keepStoredFields(draft_steps, before);
+    const refusal =
+      (await refuseDroppedSteps(runtime, draft_steps, before)) ?? faultInFiles(draft_steps, before, kept);
     if (refusal) return refusal;
-    const lost = lostChecks(before, keepStoredFields(draft_steps, before));
+    const lost = lostChecks(before, kept);
     const unasked = await unaskedChecks(runtime, before, lost);
     if (unasked.length > 0) return tellLost(unasked.map(({ check }) => check));
   }

@@ -3,8 +3,9 @@ import {
   isUploadStep,
   type PlanCriterion,
   type PlanStep,
+  type ToldStep,
+  toldStep,
   typedCredentialRole,
-  withInputToldOnce,
 } from '@zorvanta/shared-types';
 import { resolveTokens, type TokenValues } from '../../ground/textTokens.ts';
 import { criteriaOf, renderVerifyCriteriaLines } from '../../plans/planCriteria.ts';
@@ -46,18 +47,16 @@ export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFac
   });
 
 /** As it is saved, with its tokens: whoever changes a step writes it anew from this. */
-export function buildSavedPlanSection({ title, steps }: PlanFacts): string {
-  const told = steps.map(printed => ({ ...printed, step: withInputToldOnce(printed.step) }));
-  return printPlan({ title, steps: told }, ({ step }) => ({
-    text: step.text + propertiesOf(step, ['authRole', 'credentialRole', 'verbatimInput']),
+export const buildSavedPlanSection = (plan: PlanFacts): string =>
+  printPlan(plan, ({ step }) => ({
+    text: step.text + propertiesOf(toldStep(step), ['authRole', 'credentialRole', 'verbatimInput', 'files']),
     checks: criteriaOf(step).map(
       (criterion, position) =>
         `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
     ),
   }));
-}
 
-type Property = keyof PlanStep | keyof PlanCriterion;
+type Property = keyof ToldStep | keyof PlanCriterion;
 
 function propertiesOf(owner: Partial<Record<Property, unknown>>, names: readonly Property[]): string {
   const given = names.filter(name => owner[name] !== undefined && owner[name] !== '');

@@ -5,7 +5,11 @@ import {
   isExplicitRunOnlyCredentialRoleRequest,
   resolveTemporaryCredentialRoleOverride,
 } from './oneRunRole.ts';
-import { normalizeCredentialRoleProposalArgs, validateCredentialRoleProposal } from './proposals.ts';
+import {
+  normalizeCredentialRoleProposalArgs,
+  readFiles,
+  validateCredentialRoleProposal,
+} from './proposals.ts';
 
 const steps: PlanStep[] = [
   { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' },
@@ -37,6 +41,47 @@ test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | stri
       expect(JSON.stringify(completed)).toContain(JSON.stringify(outcome).slice(1, -1));
     }
   }
+});
+
+test.each<[what: string, edits: object[], files?: string[][]]>([
+  ['an upload in other words', [update(1, { text: 'Attach it' })]],
+  ['an upload that is worded anew where another one has the same file', [update(3, { text: 'Attach it' })]],
+  ['other words with the name', [update(1, { text: 'Attach cv.pdf' })], [['cv.pdf']]],
+  ['only another type', [update(1, { text: 'Upload the CV', type: 'setup' })], [['cv.pdf']]],
+  ['another file', [update(1, { text: 'Upload the CV', files: ['new.pdf'] })], [['new.pdf']]],
+  [
+    'a path that the model has made up',
+    [update(2, { text: 'Send it', fileAssets: [{ storedPath: '/etc/passwd', originalName: 'x' }] })],
+    [[]],
+  ],
+  ['no file any more', [update(1, { text: 'Fill in the CV', files: [] })], [[]]],
+  ['one more click', [{ stepIndex: 3, action: 'add', newStep: { text: 'Click "Back"' } }], [[]]],
+  [
+    'steps that change places',
+    [update(1, { text: 'Send it' }), update(2, { text: 'Upload the CV' })],
+    [[], ['cv.pdf']],
+  ],
+  [
+    'an upload that is taken out and added again',
+    [
+      { stepIndex: 1, action: 'remove' },
+      { stepIndex: 3, action: 'add', newSteps: [{ text: 'Upload the CV' }, { text: 'Upload new.pdf' }] },
+    ],
+    [['cv.pdf'], ['new.pdf']],
+  ],
+])('files in a proposal: %s', (_, updates, files) => {
+  const file = (originalName: string) => ({ storedPath: `chat/${originalName}`, originalName });
+  const uploads: PlanStep[] = [
+    { type: 'action', text: 'Upload the CV', fileAssets: [file('cv.pdf')] },
+    { type: 'action', text: 'Send it' },
+    { type: 'action', text: 'Upload the CV once more', fileAssets: [file('cv.pdf')] },
+  ];
+  const { args, fault } = readFiles({ steps: uploads }, { updates }, [file('new.pdf')]);
+  if (!files) return expect(fault).toContain('"cv.pdf"');
+  expect(fault).toBeUndefined();
+  const edits = args.updates as { newStep?: PlanStep; newSteps?: PlanStep[] }[];
+  const written = edits.flatMap(({ newStep, newSteps = [] }) => [...(newStep ? [newStep] : []), ...newSteps]);
+  expect(written.map(({ fileAssets }) => fileAssets)).toEqual(files.map(names => names.map(file)));
 });
 
 test('a proposal ends a run without a verdict', async () => {

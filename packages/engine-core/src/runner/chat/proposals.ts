@@ -1,8 +1,17 @@
 // Changes to the plan, which the user approves before they count.
-import { isRecord, type PlanStep, type TestPlanRecord, typedCredentialRole } from '@zorvanta/shared-types';
+import {
+  type FileAsset,
+  isRecord,
+  type PlanStep,
+  type TestPlanRecord,
+  type ToldStep,
+  typedCredentialRole,
+} from '@zorvanta/shared-types';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
+import { withNamedFiles } from '../../plans/planFileAssets.ts';
 import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
+import { faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanChat, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
@@ -27,9 +36,15 @@ export async function handleProposeUpdate(
   const { messageHost } = runtime.turn;
   // The account of a single run must not find its way into the saved plan.
   const plan = run?.authoredPlan ?? runtime.turn.plan;
-  const args = normalizeCredentialRoleProposalArgs(plan, call.args);
-  const refusal = validateCredentialRoleProposal(plan, args);
+  const completed = normalizeCredentialRoleProposalArgs(plan, call.args);
+  const refusal = validateCredentialRoleProposal(plan, completed);
   if (refusal) return answer({ status: 'rejected', ...refusal });
+  const { args, fault } = readFiles(plan, completed, runtime.attachedFiles);
+  if (fault) {
+    // It may have to ask the user for the file.
+    if (chat) chat.mayAnswerInWords = true;
+    return answer({ status: 'rejected', reason: 'wrong_file', message: fault });
+  }
   if (!changesPlan(plan, args)) {
     if (chat) return refuseEmptyProposal(chat, call, context.iteration);
     if (run && !endOf(run).wasWarned) return keepRunning(run);
@@ -37,8 +52,7 @@ export async function handleProposeUpdate(
 
   // The plan may have changed by the time that the user decides, and then places alone would name other steps.
   const stepTexts = plan.steps.map(({ text }) => text);
-  const actionArgs = { ...args, stepTexts, files: chat?.files ?? [] };
-  const message = { text: '', actionName: 'propose_update', actionArgs };
+  const message = { text: '', actionName: 'propose_update', actionArgs: { ...args, stepTexts } };
   if (run) {
     const reason = textArgument(args.reason);
     await book(run, {
@@ -110,13 +124,36 @@ async function refuseEmptyProposal(
   return endTurnWith({ status: 'rejected', reason: 'no_concrete_edit_final' });
 }
 
+const editsIn = ({ updates, ...single }: Args): unknown[] =>
+  Array.isArray(updates) && updates.length > 0 ? updates : [single];
+
+// ---- The files of steps
+
+/** The edits with the files that each new step has in the changed plan, and what is wrong with these. */
+export function readFiles(
+  { steps }: Pick<TestPlanRecord, 'steps'>,
+  given: Args,
+  attached: readonly FileAsset[],
+): { args: Args; fault?: string } {
+  const args = structuredClone(given);
+  const edits = editsIn(args).filter(isRecord);
+  const told = edits.flatMap(({ newStep, newSteps }) => [newStep, newSteps].flat().filter(isRecord));
+  const replaced = edits.map(({ action, stepIndex }) => action !== 'add' && stepIndex);
+  const left = steps.filter((_, place) => !replaced.includes(place + 1));
+  const written = [...left, ...(told as unknown as ToldStep[]).map(withNamedFiles)];
+  const changed = keepStoredFields(written, steps, attached);
+  for (const [place, step] of told.entries()) {
+    delete step.files;
+    // An update keeps whatever it does not name.
+    step.fileAssets = changed[left.length + place]!.fileAssets ?? [];
+  }
+  return { args, fault: faultInFiles(written, steps, changed) };
+}
+
 // ---- The accounts of sign-in steps
 
 const namesAccount = (step: Record<string, unknown>): boolean =>
   'authRole' in step || 'credentialRole' in step;
-
-const editsIn = ({ updates, ...single }: Args): unknown[] =>
-  Array.isArray(updates) && updates.length > 0 ? updates : [single];
 
 function changeOf({ steps }: Pick<TestPlanRecord, 'steps'>, edit: unknown): StepChange | undefined {
   if (!isRecord(edit) || edit.action !== 'update' || !isRecord(edit.newStep)) return undefined;

@@ -80,6 +80,12 @@ export function filesOf({ attachments = [] }: Pick<ChatMessage, 'attachments'>):
   return attachments.flatMap(({ id }) => known[id] ?? []);
 }
 
+/** Oldest first. */
+export const filesSentIn = (sessionIds: readonly string[]): AttachmentMeta[] =>
+  Object.values(appStore.get(sentFilesAtom)).flatMap(file =>
+    file && sessionIds.includes(file.sessionId) ? file : [],
+  );
+
 export function forgetFiles(sessionIds: readonly string[]): void {
   appStore.set(sentFilesAtom, known =>
     Object.fromEntries(

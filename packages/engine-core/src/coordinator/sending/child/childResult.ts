@@ -1,5 +1,5 @@
 // What the model reads of a child's end.
-import { withInputToldOnce } from '@zorvanta/shared-types';
+import { toldStep } from '@zorvanta/shared-types';
 import type { ChildState, EndedRun } from '../../../contracts/coordinator.ts';
 import type {
   ChildFailurePayload,
@@ -78,7 +78,7 @@ export function reportPayload(result: ExplorerResult, durationMs: number): Child
     discoveredAreas,
     draftTestCase: draftTestCase && {
       ...draftTestCase,
-      steps: draftTestCase.steps.map(withInputToldOnce),
+      steps: draftTestCase.steps.map(toldStep),
     },
     issues: issues.map(withoutEvidence),
     ...(notTested.length > 0 && { not_tested: notTested }),
