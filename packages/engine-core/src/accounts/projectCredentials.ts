@@ -49,9 +49,16 @@ export function meansAccount(text: string, { name, login = '' }: CredentialSumma
 export const signsInAs = ({ name, login }: CredentialSummary, text: string): boolean =>
   credentialNameKey(login?.trim() || name) === credentialNameKey(text);
 
-/** Under which name the project keeps the account of this login. Somebody else may be called so. */
-export const nameForLogin = (login: string, accounts: readonly CredentialSummary[]): string =>
-  accounts.find(account => signsInAs(account, login))?.name ?? freeName(login, accounts);
+/**
+ * Under which name the project keeps the account of this login. Somebody else may be called so, and where "Staging admin" and
+ * "Live admin" share it, the login alone means neither.
+ */
+export function nameForLogin(login: string, accounts: readonly CredentialSummary[]): string {
+  const names = new Set(accounts.flatMap(each => (signsInAs(each, login) ? each.name : [])));
+  const own = [...names].find(name => credentialNameKey(withoutNumber(name)) === credentialNameKey(login));
+  const [only] = names.size === 1 ? names : [];
+  return own ?? only ?? freeName(login, accounts);
+}
 
 /** "password", or else "password (2)". What somebody signs in as is taken, too: by that name theirs would be replaced. */
 export function freeName(wanted: string, accounts: readonly CredentialSummary[]): string {

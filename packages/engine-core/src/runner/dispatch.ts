@@ -6,7 +6,6 @@ import { refsFromTestPlan } from '../runtime/sourceDocumentReader.ts';
 import { answer, answerFailures, endTurnWith } from '../runtime/toolAnswer.ts';
 import { handleRunWithCredentialRole } from './chat/oneRunRole.ts';
 import { handleProposeUpdate } from './chat/proposals.ts';
-import { withNamedAccounts } from './chat/toldAccounts.ts';
 import { awaitAnnouncedWork } from './evidence/announcedWork.ts';
 import { demandEvidence, isolateVerifyMarker, tellStepText } from './evidence/gates.ts';
 import { recordLook } from './evidence/observations.ts';
@@ -16,6 +15,7 @@ import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/wai
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
 import type { PlanRun, Runner } from './planRun.ts';
 import { showLife } from './runRecord.ts';
+import { withNamedAccounts } from './start/toldAccounts.ts';
 import { recordClick, refuseForbiddenClick } from './steps/clicks.ts';
 import { useStepAccount } from './steps/credentials.ts';
 import { handleSignalStep, noteQuietError } from './steps/currentStep.ts';

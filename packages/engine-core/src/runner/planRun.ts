@@ -134,6 +134,8 @@ export interface Runner extends BaseRuntime<RunnerDeps>, PlanRunner {
   run: PlanRun | null;
   /** Made anew for every message of the user that starts no run. */
   chat: PlanChat | null;
+  /** By the user, to any message. */
+  readonly attachedFiles: FileAsset[];
   /** What is in progress. Only asked for by its own tools and stages. */
   readonly turn: PlanTurn;
   readonly admission: Admission;
@@ -198,8 +200,6 @@ export class PlanChat extends PlanTurn {
   /** What the last run has stopped to ask, if it did. */
   openQuestion = '';
   memoryItems: ProjectMemoryItem[] = [];
-  /** Attached to the message that is answered. */
-  files: FileAsset[] = [];
 }
 
 type Beginning = Pick<
@@ -237,6 +237,8 @@ export class PlanRun extends PlanTurn {
 
   /** The browser has brought a sign-in along, so that the steps that sign in are left out. */
   beganSignedIn = false;
+  /** Whose sign-in the browser has brought along, where that is known. */
+  beganAs: string | undefined;
   /** Whether the signed-in browser may be kept for the project's next run. */
   mayKeepProfile = false;
   /** Whether the plan may learn from this run how its sign-in goes. */

@@ -1,4 +1,10 @@
-import type { AttachmentMeta, ChatSession, PlanStepType, TestPlanRecord } from '@zorvanta/shared-types';
+import type {
+  AttachmentMeta,
+  ChatSession,
+  FileAsset,
+  PlanStepType,
+  TestPlanRecord,
+} from '@zorvanta/shared-types';
 import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult, ToolSetRequest } from '../contracts/loop.ts';
 import type { RunnerDeps, StartRunOptions } from '../contracts/runner.ts';
@@ -24,6 +30,7 @@ const CLEANUP_PATIENCE_MS = 5000;
 export class RunnerRuntime extends BaseRuntime<RunnerDeps> implements Runner {
   run: PlanRun | null = null;
   chat: PlanChat | null = null;
+  readonly attachedFiles: FileAsset[] = [];
   readonly admission = new Admission(this, 'Gemini API key not set');
   browserSessionId = this.sessionId;
 

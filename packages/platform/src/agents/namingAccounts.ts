@@ -1,4 +1,10 @@
-import { type JudgedAccount, judgedAccountsIn, keepTypedAccounts } from '@zorvanta/engine-core';
+import {
+  type JudgedAccount,
+  judgedAccountsIn,
+  keepTypedAccounts,
+  withoutPasswords,
+} from '@zorvanta/engine-core';
+import { HIDDEN } from '../chats/titles/nameChat.ts';
 import { selectSessionModels } from '../llm/sessionModel.ts';
 import { findProject } from '../projects/chatSessionConfig.ts';
 import { listCredentials } from '../projects/credentials.ts';
@@ -15,6 +21,12 @@ export async function namingAccounts(projectId: string, text: string, isNote = f
   const judged = await judge(projectId, text, abortSignal);
   const typed = { text, isNote, app: defaultUrl ?? undefined, judged };
   return (await keepTypedAccounts(agentRepositories.secretsService, projectId, typed)).text;
+}
+
+/** For people who get to read what a user writes, and sign in nowhere. Nothing is kept. */
+export async function hidingPasswords(projectId: string, text: string): Promise<string> {
+  const judged = await judge(projectId, text, AbortSignal.timeout(LONGEST_SAVING_MS));
+  return withoutPasswords(text, judged, () => HIDDEN);
 }
 
 const LONGEST_SAVING_MS = 20_000;

@@ -38,6 +38,22 @@ test('a new account takes nobody else’s place, and a known one gets its new pa
   });
 });
 
+test('a login that several roles share replaces the password of none, and has one of its own from then on', async () => {
+  const projectId = 'shared';
+  const save = (name: string, secret: string, login?: string) =>
+    appStore.set(saveCredentialAction, { projectId, name, secret, login });
+  await save('Staging', 'staging-1', 'boss@shop.test');
+  await save('Live', 'live-1', 'boss@shop.test');
+  await save('boss@shop.test', 'boss-1');
+  await save('boss@shop.test', 'boss-2');
+  const entries = await listCredentials(projectId);
+  expect(Object.fromEntries(entries.map(({ name }) => [name, secrets.get(name)]))).toEqual({
+    Staging: 'staging-1',
+    Live: 'live-1',
+    'boss@shop.test (2)': 'boss-2',
+  });
+});
+
 test('a password that gives way to another one is listed as one more, unless this machine does not have it', async () => {
   const projectId = 'replaced';
   const save = (secret: string) =>

@@ -1,13 +1,15 @@
 import { NoOpSink } from '@zorvanta/engine-core';
-import { setTelemetrySink, setWebClient } from '@zorvanta/platform';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setTelemetrySink, setWebClient, startPlatform } from '@zorvanta/platform';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { ChatPlaceContext } from './cardChat.ts';
 import { MessageFeedback } from './MessageFeedback.tsx';
 
 const fetch = vi.fn(async (_path: string, _init?: RequestInit) => new Response());
 const emit = vi.fn();
 
+beforeAll(() => startPlatform());
 beforeEach(() => {
   localStorage.clear();
   setWebClient({ fetch });
@@ -16,8 +18,18 @@ beforeEach(() => {
 afterEach(() => setWebClient(undefined));
 
 test('a rating is sent once and remembered, and one that does not arrive can be sent again', async () => {
-  fetch.mockRejectedValueOnce(new Error('offline'));
-  const row = <MessageFeedback messageId="m1" sessionId="s1" />;
+  let isOffline = true;
+  const sent: unknown[] = [];
+  fetch.mockImplementation(async (path, init) => {
+    if (isOffline) throw new Error('offline');
+    if (path === '/api/feedback') sent.push(JSON.parse(init?.body as string));
+    return new Response();
+  });
+  const row = (
+    <ChatPlaceContext value={{ projectId: 'p1', sessionId: 's1' }}>
+      <MessageFeedback messageId="m1" sessionId="s1" />
+    </ChatPlaceContext>
+  );
   const first = await render(row);
   await page.getByRole('button', { name: 'Positive' }).click();
   await userEvent.keyboard('{Escape}');
@@ -26,18 +38,15 @@ test('a rating is sent once and remembered, and one that does not arrive can be 
     .toHaveAttribute('aria-pressed', 'false');
 
   await page.getByRole('button', { name: 'Negative' }).click();
-  await page.getByRole('textbox', { name: 'Feedback details' }).fill('  too slow ');
+  await page.getByRole('textbox', { name: 'Feedback details' }).fill('  too slow with password kettle ');
   await page.getByRole('button', { name: 'Submit' }).click();
   await expect.element(page.getByText('offline')).toBeVisible();
+  isOffline = false;
   await page.getByRole('button', { name: 'Submit' }).click();
   await expect.element(page.getByRole('img', { name: 'Feedback submitted' })).toBeVisible();
-  expect(fetch).toHaveBeenCalledTimes(2);
-  expect(JSON.parse(fetch.mock.calls[1]![1]?.body as string)).toEqual({
-    messageId: 'm1',
-    sessionId: 's1',
-    rating: 'negative',
-    freeText: 'too slow',
-  });
+  expect(sent).toEqual([
+    { messageId: 'm1', sessionId: 's1', rating: 'negative', freeText: 'too slow with password •••' },
+  ]);
   expect(emit.mock.calls.map(([event]) => event.action)).toEqual(['feedback_shown', 'feedback_submitted']);
 
   await first.unmount();

@@ -1,4 +1,4 @@
-import { hostFailureText, trackEvent } from '@zorvanta/platform';
+import { hidingPasswords, hostFailureText, trackEvent } from '@zorvanta/platform';
 import { Check, type LucideIcon, MessageCircle, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -6,6 +6,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { TextArea } from '../../kit/Input.tsx';
 import { Modal, ModalActions } from '../../kit/Modal.tsx';
 import { Notice } from '../../kit/Notice.tsx';
+import { useChatPlace } from './cardChat.ts';
 import { canRate, type FeedbackRating, loadStoredFeedback, postFeedback, storeFeedback } from './feedback.ts';
 import styles from './MessageFeedback.module.css';
 
@@ -77,21 +78,23 @@ interface FeedbackDialogProps extends Required<MessageFeedbackProps> {
 }
 
 function FeedbackDialog({ messageId, sessionId, rating, onClose, onSubmitted }: FeedbackDialogProps) {
+  const { projectId } = useChatPlace();
   const [comment, setComment] = useState('');
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [failure, setFailure] = useState<string>();
 
   const submit = async () => {
     setIsSubmitting(true);
-    const freeText = comment.trim() || null;
+    const words = comment.trim();
+    const hasFreeText = words !== '';
     try {
+      const freeText = hasFreeText ? await hidingPasswords(projectId, words) : null;
       await postFeedback({ messageId, sessionId, rating, freeText });
     } catch (error) {
       setFailure(hostFailureText(error));
       setIsSubmitting(false);
       return;
     }
-    const hasFreeText = freeText !== null;
     storeFeedback(sessionId, messageId, { rating, hasFreeText, submittedAt: Date.now() });
     trackEvent('feedback_submitted', sessionId, { messageId, rating, hasFreeText });
     onSubmitted();

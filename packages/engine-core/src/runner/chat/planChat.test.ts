@@ -37,13 +37,46 @@ test('a change that the request spells out is proposed without a browser', async
   expect(app.requests).toEqual([]);
 });
 
-test('a file that comes with a request goes along with the change, which may name it', async () => {
+test('who words an upload anew says what it uploads, of the files that the plan and the user have', async () => {
   const file = newAttachment('lamp.csv', 'copper', { localPath: 'chat/lamp.csv' });
-  const talk = newTalk('edit', { deps: { attachmentStorageService: storageOf(file) } });
-  talk.script([change]);
+  const fileAssets = [{ storedPath: 'chat/old.csv', originalName: 'old.csv' }];
+  const talk = newTalk('edit', {
+    steps: [SIGN_IN, { type: 'action', text: 'Import the list', fileAssets }],
+    deps: { attachmentStorageService: storageOf(file) },
+  });
+  const uploading = (told: object) =>
+    callTool('propose_update', {
+      ...{ reason: 'As you wish', stepIndex: 2, action: 'update' },
+      newStep: { type: 'action', text: 'Import the lamps', ...told },
+    });
+  talk.script([
+    say('In which step?'),
+    uploading({}),
+    uploading({ files: ['lamps.csv'] }),
+    say('I have no lamps.csv. Do you mean lamp.csv?'),
+    uploading({ files: ['Lamp.csv'] }),
+  ]);
   await talk.runtime.sendMessage(talk.store.session, talk.plan, 'Use this one from now on', [file]);
-  const files = [{ originalName: 'lamp.csv', storedPath: 'chat/lamp.csv' }];
-  expect(talk.lastMessage()).toMatchObject({ actionName: 'propose_update', actionArgs: { files } });
+  await talk.send('In the second');
+  expect(talk.lastMessage()).toMatchObject({ text: expect.stringContaining('Do you mean lamp.csv?') });
+  await talk.send('Yes');
+  const told = JSON.stringify(talk.runtime.conversationTrace).replaceAll('\\', '');
+  expect(told).toContain('So far "old.csv" were uploaded');
+  expect(told).toContain('There is no file "lamps.csv" here');
+  expect(talk.lastMessage()).toMatchObject({
+    actionName: 'propose_update',
+    actionArgs: { newStep: { fileAssets: [{ originalName: 'lamp.csv', storedPath: 'chat/lamp.csv' }] } },
+  });
+});
+
+test('a screenshot that comes with a question is uploaded by no later run', async () => {
+  const file = newAttachment('Screenshot.png', 'red', { localPath: 'chat/Screenshot.png' });
+  const upload: PlanStep = { type: 'action', text: 'Upload a PDF into CV' };
+  const talk = newTalk('explore', { steps: [upload], deps: { attachmentStorageService: storageOf(file) } });
+  talk.script([say('The server was down.')]);
+  talk.store.plans.set(talk.plan.id, talk.plan);
+  await talk.runtime.sendMessage(talk.store.session, talk.plan, 'Why does it look like this?', [file]);
+  expect(talk.store.plans.get(talk.plan.id)?.steps).toEqual([upload]);
 });
 
 test('the next run signs in where the user has said so, and no model reads the password beside the address', async () => {
@@ -171,7 +204,8 @@ test('a message that is slow to get into the chat is answered all the same', asy
     atMoment: async name => {
       moments.push(name);
       if (name === 'model' && countOf(name) === 1) void talk.send('And the price?');
-      if (name === 'chat.addMessage' && countOf(name) === 2) await isAnswered.promise;
+      // Behind the first message and two notes on its passwords
+      if (name === 'chat.addMessage' && countOf(name) === 4) await isAnswered.promise;
     },
   });
   talk.runtime.on('message:added', ({ message: { role } }) => {
@@ -234,6 +268,28 @@ test('who corrects a password need not say again whose it is', async () => {
   await talk.send('sorry, kettle');
   expect(talk.store.credentials.get('otto')?.secret).toBe('kettle');
   expect(JSON.stringify(talk.requests.map(({ prompt }) => prompt))).not.toMatch(/teapot|kettle/);
+});
+
+test('a password that follows in a message of its own belongs to the one before, however fast', async () => {
+  let isSent = false;
+  const talk = newTalk('explore', {
+    async atMoment(name) {
+      if (name !== 'reading' || isSent) return;
+      isSent = true;
+      void talk.send('with kettle');
+      await new Promise(resolve => setTimeout(resolve, 50));
+      void talk.send('and tell me the price');
+      await new Promise(resolve => setTimeout(resolve, 300));
+    },
+    words(prompt, tool) {
+      const isTold = prompt.endsWith('with kettle') && prompt.includes('as otto');
+      return callTool(tool, { secrets: isTold ? [{ secret: 'kettle', is: 'password', whose: 'otto' }] : [] });
+    },
+  });
+  talk.script(() => say('Good.'));
+  await talk.send('Look at it as otto');
+  expect(talk.store.credentials.get('otto')?.secret).toBe('kettle');
+  expect(JSON.stringify(talk.requests.map(({ prompt }) => prompt))).not.toContain('kettle');
 });
 
 test('accounts in a file that comes with a message are kept, and read by their names', async () => {

@@ -23,10 +23,10 @@ import { PlanChat, type PlanTurn, type Runner } from '../planRun.ts';
 import { buildRunnerPrompt } from '../start/runnerPrompt.ts';
 import { endsWithStop } from '../start/startRun.ts';
 import { startAddress } from '../start/startStages.ts';
+import { keepAccounts, withNamedAccounts } from '../start/toldAccounts.ts';
 import { openQuestionIn } from '../start/userAnswers.ts';
 import { settleFailedChat } from './chatFailure.ts';
 import { asksForOtherAccount, mayHaveToAskForSignIn } from './oneRunRole.ts';
-import { keepAccounts, withNamedAccounts } from './toldAccounts.ts';
 
 interface Message {
   text: string;
@@ -42,6 +42,7 @@ export async function sendMessage(
   attachments: AttachmentMeta[],
 ): Promise<void> {
   const message = { text, attachments };
+  runtime.attachedFiles.push(...durableFileAssetsFromAttachments(attachments));
   // A run that has its verdict reads nothing any more.
   if (runtime.run?.isDecided) await runtime.runState._runFinished;
   const turn = runtime.run ?? runtime.chat;
@@ -67,8 +68,11 @@ export async function sendMessage(
 /** The conversation in progress reads it before the model is asked again. */
 function join(turn: PlanTurn, message: Message): Promise<void> {
   const { attachments } = message;
+  const earlier = turn.joining;
   const give = async () => {
     const posted = await postUserMessage(turn.messageHost, message.text, attachments);
+    // "With kettle" says by itself neither what it is nor whose.
+    await earlier;
     const text = await keepAccounts(turn, posted);
     turn.userMessages.push([{ text }, ...(await showFiles(turn, attachments))]);
   };
@@ -116,12 +120,13 @@ function showFiles(turn: PlanTurn, attachments: readonly AttachmentMeta[]): Prom
 
 async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage): Promise<void> {
   const { runtime } = chat;
-  const message = { ...given, text: await keepAccounts(chat, posted, chat.openQuestion) };
+  const reading = keepAccounts(chat, posted, chat.openQuestion);
+  chat.joining = Promise.allSettled([chat.joining, reading]);
+  const message = { ...given, text: await reading };
   // By now, the runtime may be at its next turn.
   chat.signal.throwIfAborted();
   // The next run has a chat of its own, and knows from now on where agents sign in.
   void runtime.readUserPlaces(chat.session).catch(() => {});
-  chat.files = durableFileAssetsFromAttachments(message.attachments);
   chat.plan = await giveFiles(runtime, chat.plan, message.attachments);
   // The conversation opens with the accounts in them.
   const files = await showFiles(chat, message.attachments);

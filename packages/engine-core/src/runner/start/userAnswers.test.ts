@@ -118,6 +118,48 @@ test.each([
   expect(told).not.toMatch(/kettle|kessel|bagger/);
 });
 
+test('whoever starts the next run before a model has read the answer has told the password to no other one', async () => {
+  let stop: (() => Promise<void>) | undefined;
+  const { open, store } = newPlanPage({ atMoment: name => name === 'reading' && stop?.() });
+  const first = open();
+  first.script([ask('What is the password for anna?')]);
+  await first.run();
+  stop = () => first.runtime.stop('user_stopped');
+  await first.send('kettle');
+  expect(store.credentials.size).toBe(0);
+  stop = undefined;
+  for (const next of [open(), open()]) {
+    next.script(HONEST_RUN);
+    await next.run();
+    expect(next.told()).toContain('[project credential');
+    expect(JSON.stringify([next.requests, next.completed, next.messages(), next.sinkEvents])).not.toContain(
+      'kettle',
+    );
+  }
+  expect([...store.credentials]).toEqual([['anna', { secret: 'kettle' }]]);
+});
+
+test('an answer that no model can read keeps no other one from the next run', async () => {
+  let isAway = false;
+  const { open } = newPlanPage({
+    atMoment: name => {
+      if (name === 'reading' && isAway) throw new Error('Overloaded');
+    },
+  });
+  const first = open();
+  first.script([ask('Which lamp is meant, and who buys it?')]);
+  await first.run();
+  first.script([say('Good.')]);
+  await first.send('The brass one');
+  isAway = true;
+  await first.send('anna / kettle buys it');
+  const next = open();
+  next.script(HONEST_RUN);
+  await next.run();
+  expect(next.told()).toContain('The brass one');
+  expect(next.told()).not.toContain('kettle');
+});
+
 test('a password that only the sense of the sentence tells is one for the next run, too', async () => {
   const secrets = [{ secret: 'Gartenzaun', is: 'password', whose: '⟨1⟩' }];
   const { open, store } = newPlanPage({ words: (_prompt, tool) => callTool(tool, { secrets }) });
@@ -133,6 +175,20 @@ test('a password that only the sense of the sentence tells is one for the next r
   expect(next.told()).toContain('Geheimnis ist [project credential');
   const told = [first.requests, first.sinkEvents, next.requests, next.completed, next.messages()];
   expect(JSON.stringify(told)).not.toContain('Gartenzaun');
+});
+
+test('words that only look like a password reach every later run', async () => {
+  const { open } = newPlanPage({ words: (_prompt, tool) => callTool(tool, { secrets: [] }) });
+  const first = open();
+  first.script([ask('What if nobody knows it?')]);
+  await first.run();
+  first.script([say('Good.')]);
+  await first.send('Click the password "forgotten" link');
+  for (const next of [open(), open(), open()]) {
+    next.script(HONEST_RUN);
+    await next.run();
+    expect(next.words()[1]).toBe('Click the password "forgotten" link');
+  }
 });
 
 test('what is said about a run that asked nothing is no answer, and its password an account', async () => {

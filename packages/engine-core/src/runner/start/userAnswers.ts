@@ -8,6 +8,7 @@ import { addMessage } from '../../ground/postMessage.ts';
 import { buildAnswersSection } from '../../prompts/runner/answers.ts';
 import { textOf } from '../../reading/words.ts';
 import type { PlanRun, UserAnswer } from '../planRun.ts';
+import { isUnread, keepAccounts } from './toldAccounts.ts';
 
 const BLOCKED = 'exploration_blocked';
 const BEGINNING = 'run_test_plan';
@@ -26,18 +27,24 @@ export function openQuestionIn(messages: readonly ChatMessage[]): string {
   return textOf(latest.actionArgs?.question) || textOf(latest.text);
 }
 
-function answersIn(messages: readonly ChatMessage[]): UserAnswer[] {
+interface FoundAnswer extends UserAnswer {
+  /** Nobody has told yet which of its words are passwords: the user may have started the next run at once. */
+  unread?: ChatMessage;
+}
+
+function answersIn(messages: readonly ChatMessage[]): FoundAnswer[] {
   return messages.flatMap((message, place) => {
     const { role, actionName, actionArgs, timestamp, attachments } = message;
     const told = withoutToldPasswords(message, standInFor);
-    // Earlier versions did not note what its passwords were.
+    // A page whose agents work elsewhere has no model to read the others.
     const text = message.passwords ? told : withoutStatedPasswords(told, standInFor(''));
     if (role !== 'user' || (!text.trim() && !attachments?.length)) return [];
     const question =
       actionName === TAKEN_ALONG
         ? textOf(actionArgs?.question)
         : openQuestionIn(messages.slice(0, place + 1));
-    return question ? [{ question, text, timestamp, attachments }] : [];
+    const unread = isUnread(message) ? message : undefined;
+    return question ? [{ question, text, timestamp, attachments, unread }] : [];
   });
 }
 
@@ -49,7 +56,7 @@ interface Records {
 interface EarlierAnswers {
   /** The chat in which they stand. */
   sessionId: string;
-  answers: UserAnswer[];
+  answers: FoundAnswer[];
   /** What they hold that nobody else may read. */
   secrets: string[];
 }
@@ -97,8 +104,13 @@ export async function takeAnswersAlong(run: PlanRun, isStillFirst: () => boolean
   if (!found) return;
   run.answers = found.answers;
   for (const secret of found.secrets) runtime.secrets.noteSecret(secret);
+  // One after the other: the last one counts.
+  for (const answer of found.answers)
+    if (answer.unread) answer.text = await keepAccounts(run, answer.unread, answer.question);
   if (found.sessionId === session.id || !isStillFirst()) return;
-  for (const message of answersAsMessages(run.answers, session.id)) await addMessage(messageHost, message);
+  // Their passwords are named by now, and whatever else looks like one is none.
+  for (const message of answersAsMessages(run.answers, session.id))
+    await addMessage(messageHost, { ...message, passwords: [] });
 }
 
 /** As the model reads them. Files that are gone are left out. */

@@ -21,8 +21,8 @@ const LONGEST_BEGINNING = 1000;
 
 const accounts = { findProjectSecrets, listProjectCredentials: listCredentials };
 
-/** Stands in a title for a password. */
-const HIDDEN = '•••';
+/** In the place of a password, for whoever does not need it. */
+export const HIDDEN = '•••';
 
 /** For this screen alone: nobody has told yet which of its words are secrets. */
 export const quickChatTitle = (text: string): string => beginningOf(withoutObviousSecrets(text));

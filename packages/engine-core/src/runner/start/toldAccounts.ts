@@ -1,5 +1,5 @@
 // Accounts that the user tells about a plan, in a message or a file. Models read their names alone.
-import type { ChatMessage } from '@zorvanta/shared-types';
+import type { ChatMessage, TypedPassword } from '@zorvanta/shared-types';
 import { judgedAccountsIn, type Written } from '../../accounts/judgedWords.ts';
 import { withNamesInFiles } from '../../accounts/namesInFiles.ts';
 import { listTestAccounts } from '../../accounts/testAccounts.ts';
@@ -21,12 +21,20 @@ function namesIn(runtime: Runner): Map<string, string> {
   return names;
 }
 
+/** No model has told yet which of its words are passwords. */
+export const isUnread = ({ text = '', passwords = [] }: ChatMessage): boolean =>
+  passwords.some(({ length, account }) => account === '' && length === text.length);
+
 /** They are kept with the project's other ones, and the model reads their names, also where a step is to type them. */
 export async function keepAccounts(turn: PlanTurn, posted: ChatMessage, question = ''): Promise<string> {
   const { text: written = '' } = posted;
   const { runtime, session } = turn;
   const { secretsService, computerUseService, chatRepo } = runtime.baseDeps;
   const names = namesIn(runtime);
+  // Later runs read the chat, and the records of this one.
+  const note = (passwords: TypedPassword[]) => chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
+  // The model may be away, or the user start a run at once: until it has been read, all of it is a password.
+  await note([{ start: 0, length: written.length, account: '' }]);
   const before = await wordsBefore(turn, posted);
   const judged = await judgeText(turn, written, { ...before, ...(question && { agent: question }) });
   const typed = { text: written, judged, names, isAnswer: question !== '' };
@@ -38,8 +46,7 @@ export async function keepAccounts(turn: PlanTurn, posted: ChatMessage, question
   }
   for (const code of codesIn(question, text)) runtime.secrets.noteSecret(code);
   runtime.tellDiagnostics({ sessionId: session.id, message: { ...posted, text } });
-  // Later runs read the chat, and the records of this one.
-  if (passwords.length > 0) await chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
+  await note(passwords);
   return text;
 }
 
@@ -74,9 +81,15 @@ async function judgeText(
 }
 
 /** "Sorry, kettle" says nothing by itself. */
-async function wordsBefore({ runtime, session }: PlanTurn, { id }: ChatMessage): Promise<Written['before']> {
-  const reading = runtime.baseDeps.chatRepo.listMessages(session.id, { withOutlines: false, newest: REACH });
-  const earlier = (await reading.catch(() => [])).filter(message => message.id !== id && message.text);
+async function wordsBefore(
+  { runtime }: PlanTurn,
+  { id, sessionId }: ChatMessage,
+): Promise<Written['before']> {
+  const reading = runtime.baseDeps.chatRepo.listMessages(sessionId, { withOutlines: false, newest: REACH });
+  const messages = await reading.catch(() => []);
+  // By now, the user may have written on.
+  const place = messages.findIndex(message => message.id === id);
+  const earlier = messages.slice(0, place).filter(({ text }) => text);
   const [user, agent] = ['user', 'model'].map(role => earlier.findLast(message => message.role === role));
   return {
     ...(user && { user: withoutToldPasswords(user, standInFor) }),
