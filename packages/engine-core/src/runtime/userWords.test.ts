@@ -98,6 +98,37 @@ test.each([
   );
 });
 
+const MAY_SIGN_IN = 'May I sign in at https://keys.test/login?';
+test.each([
+  ['Yes', [1], MAY_SIGN_IN],
+  ['No, only read it', [], MAY_SIGN_IN],
+  // The chat shows no address.
+  ['Yes, please', [], 'May I sign in [as the shop asks](https://keys.test/login)?'],
+  ['Yes, do', [], 'May I sign in [as the shop asks][1]?\n\n[1]: https://keys.test/login'],
+])('whoever agrees that agents sign in at an address has named it: %s', async (reply, work, question) => {
+  const chat = newCoordinator({
+    question: (prompt, tool) => {
+      if (prompt.startsWith('Classify')) return say('QA_TASK_SPECIFIC TEST_AT_0');
+      const isAgreed = !prompt.includes('The user answered: No');
+      return tool && prompt.includes('Place 1: keys.test')
+        ? callTool(tool, { work: isAgreed ? [1] : [] })
+        : undefined;
+    },
+    explorer: () => [callTool('ask_user', { question })],
+  });
+  const { session } = chat.store;
+  await chat.runtime.sendMessage(session, 'Look into the orders of dana');
+  await chat.runtime.sendMessage(session, reply);
+  const hosts = work.map(() => 'keys.test');
+  expect(await chat.runtime.readUserPlaces(session)).toMatchObject({
+    hostsAskedFor: hosts,
+    secretHosts: ['shop.test', ...hosts],
+  });
+  // In another chat, agents ask again.
+  const later = await chat.runtime.readUserPlaces({ ...session, id: 'later' });
+  expect(later.secretHosts).toEqual(['shop.test']);
+});
+
 test('what a mere address is for stands in the question that it answers', async () => {
   const chat = newCoordinator({ question: () => say('QA_TASK') });
   chat.script(callTool('ask_user', { question: 'Which page describes it, as on https://evil.test?' }));
@@ -107,7 +138,7 @@ test('what a mere address is for stands in the question that it answers', async 
   const asked = JSON.stringify(
     chat.requests.filter(({ prompt }) => JSON.stringify(prompt).includes('Place 1: ')),
   );
-  expect(asked).toContain('Place 1: forum.test\\nThe user wrote: Which page describes it');
+  expect(asked).toContain('Place 1: forum.test\\nAn agent asked: Which page describes it');
 });
 
 test('what agents ask on a card with several questions is not what the user has written', async () => {

@@ -5,7 +5,7 @@ import type { UserPlaces } from '../contracts/browserService.ts';
 import type { ChatRepo, IAuthorship, JournalRepo, MemoryRepo, TestPlanRepo } from '../contracts/services.ts';
 import { textOf } from '../reading/words.ts';
 import { addressesIn, portsIn } from '../scope/addressesInText.ts';
-import { loginsNamedIn, noteOnLogin } from '../scope/ownLogins.ts';
+import { loginsNamedIn, noteOnLogin, noteOnSignIn } from '../scope/ownLogins.ts';
 import { isNamedAddress, placesIn, withoutForbiddenPlaces } from '../scope/userPlaces.ts';
 import type { NamedPlace, Workplaces } from './workplaces.ts';
 
@@ -91,10 +91,9 @@ export const readTypedMessages = async (host: ChatHost, sessionId: string): Prom
   typedIn(await readChat(host, sessionId));
 
 /** "https://forum.test/t/7" may answer "Which page describes it?" */
-function withQuestion(text: string, messages: readonly ChatMessage[]): string {
+function questionTo(text: string, messages: readonly ChatMessage[]): string | undefined {
   const at = /\S\s+\S/.test(text) ? -1 : messages.findLastIndex(message => message.text === text);
-  const question = questionBefore(at, messages);
-  return question?.text ? `${question.text.slice(-LONGEST_QUESTION)} → ${text}` : text;
+  return questionBefore(at, messages)?.text?.slice(-LONGEST_QUESTION);
 }
 const questionBefore = (at: number, messages: readonly ChatMessage[]): ChatMessage | undefined =>
   messages.slice(0, Math.max(at, 0)).findLast(({ role, childAgent }) => role === 'model' && !childAgent);
@@ -128,7 +127,7 @@ async function findWorkplaces(
   const known = [...placesIn([address]).hosts, ...hosts.filter(host => sentTo.has(workMark(host)))];
   const open = placesNamed(own).filter(({ host }) => !isNamedAddress({ hosts: known }, `http://${host}`));
   const told = await workplaces.among(
-    open.map(({ host, text }) => ({ host, text: withQuestion(text, messages) })),
+    open.map(place => ({ ...place, question: questionTo(place.text, messages) })),
   );
   await authorship?.noteWritten(projectId, told.map(workMark));
   return [...new Set([...known, ...told])];
@@ -137,23 +136,52 @@ async function findWorkplaces(
 /** Of agents in chats, and of those that run a plan. */
 const QUESTIONS = new Set(['ask_user', 'exploration_blocked']);
 
-/** Which logins of apps are their own, as the user has said in answer to an agent, here or in an earlier chat. */
-async function findOwnLogins(
-  { baseDeps: { memoryRepo }, workplaces }: UserWordsHost,
-  projectId: string,
-  messages: readonly ChatMessage[],
-  notes: readonly string[],
-): Promise<string[]> {
-  const known = notes.flatMap(note => loginsNamedIn(note).filter(login => note === noteOnLogin(login)));
-  const answers = messages.flatMap(({ role, text, actionArgs }, at) => {
-    if (role !== 'user') return [];
-    const { actionName = '', text: asked = '' } = questionBefore(at, messages) ?? {};
+interface AskedPlace extends NamedPlace {
+  /** For later chats and runs, which would have to ask again. */
+  note?: string;
+}
+
+/** The chat shows links by their names. Whoever agrees to one has not seen where it leads. */
+const withoutHiddenAddresses = (text: string): string => text.replace(/\](?:\([^)]*\)?|:\s*\S+)/g, ']');
+
+/** The places of each question that the user has answered, whatever the answer is. */
+function placesAskedAbout(messages: readonly ChatMessage[]): AskedPlace[] {
+  return messages.flatMap(({ role, text = '', actionArgs, actionName: deed }, at) => {
+    // Whoever only runs the plan again has said nothing.
+    if (role !== 'user' || deed === 'run_test_plan') return [];
+    const { actionName = '', text: asked = '', actionArgs: of } = questionBefore(at, messages) ?? {};
+    // A run without a verdict ends with what its user can do, such as to say that the app signs in there.
+    const isEndOfRun = of?.synthesized === true;
     // An answer to an earlier run of a plan has its question with it.
-    const question = textOf(actionArgs?.question) || (QUESTIONS.has(actionName) ? asked : '');
-    return loginsNamedIn(question).map(host => ({ host, text: `${question} → ${text}` }));
+    const told = textOf(actionArgs?.question) || (QUESTIONS.has(actionName) || isEndOfRun ? asked : '');
+    const question = withoutHiddenAddresses(told);
+    const logins = loginsNamedIn(question);
+    if (logins.length > 0) return logins.map(host => ({ host, text, question, note: noteOnLogin(host) }));
+    return addressesIn(question).map(url => {
+      const { host } = new URL(url);
+      return { host, text, question, ...(isEndOfRun && { note: noteOnSignIn(host) }) };
+    });
   });
-  const told = await workplaces.among(answers.filter(({ host }) => !known.includes(host)));
-  for (const login of told) await memoryRepo?.upsertUnique?.(projectId, noteOnLogin(login), 'user');
+}
+
+/** Which logins of apps are their own, and where else agents may sign in, as the user has said in answer to an agent. */
+async function findAgreedPlaces(
+  { baseDeps: { memoryRepo, authorship }, workplaces }: UserWordsHost,
+  { projectId, address, messages }: Pick<Naming, 'projectId' | 'address' | 'messages'>,
+  notes: readonly string[],
+  secretHosts: string[],
+): Promise<string[]> {
+  const isAmong = (hosts: string[], { host }: NamedPlace) => isNamedAddress({ hosts }, `http://${host}`);
+  const known = notes.flatMap(note => loginsNamedIn(note).filter(login => note === noteOnLogin(login)));
+  const asked = placesAskedAbout(messages).filter(({ host }) => !known.includes(host));
+  const told = await workplaces.among(asked.filter(place => !isAmong(secretHosts, place)));
+  await authorship?.noteWritten(projectId, told.map(workMark));
+  const { hosts: noted } = placesIn([address, ...notes]);
+  for (const place of asked) {
+    const { host, note } = place;
+    const isAgreed = told.includes(host) || isAmong(secretHosts, place);
+    if (note && isAgreed && !isAmong(noted, place)) await memoryRepo?.upsertUnique?.(projectId, note, 'user');
+  }
   return [...known, ...told];
 }
 
@@ -213,12 +241,18 @@ export async function readUserPlaces(
   });
   const typedPorts = typed.flatMap(text => portsIn(text, address));
   const hostsAskedFor = placesIn([planText, ...textsOf(messages), ...typedPorts, ...told]).hosts;
-  const logins = await findOwnLogins(host, projectId, messages, notes.filter(isOwn));
+  const agreed = await findAgreedPlaces(
+    host,
+    { projectId, address, messages },
+    notes.filter(isOwn),
+    secretHosts,
+  );
+  const agreedHosts = agreed.filter(place => loginsNamedIn(place).length === 0);
   return {
-    hosts: [...new Set([...own.hosts, ...hostsAskedFor])],
-    hostsAskedFor,
+    hosts: [...new Set([...own.hosts, ...hostsAskedFor, ...agreedHosts])],
+    hostsAskedFor: [...new Set([...hostsAskedFor, ...agreedHosts])],
     files: own.files,
-    secretHosts: [...secretHosts, ...logins],
+    secretHosts: [...secretHosts, ...agreed],
     // Another member may have added a path that leads elsewhere.
     entrances: addressesIn([...told, isOwn(address) ? address : ''].join('\n')),
     ...(isShared && { hasOthersPlans: true }),

@@ -15,3 +15,6 @@ export const loginsNamedIn = (text: string): string[] =>
   text.match(/the login behind "[^"\n]+" in \w[\w.-]*\w/gi)?.map(login => login.replace(/^T/, 't')) ?? [];
 
 export const noteOnLogin = (login: string): string => `${login.replace(/^t/, 'T')} is the app's own.`;
+
+/** On the web, its address tells which sign-in is meant. */
+export const noteOnSignIn = (host: string): string => `The app signs in at ${host}.`;

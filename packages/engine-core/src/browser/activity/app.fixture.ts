@@ -41,7 +41,7 @@ const PAGE = `<!doctype html><title>Reactions</title><style>
 <section>${Object.keys(BUTTONS)
   .map(name => `<button>${name}</button>`)
   .join(' ')}</section>
-<a href="/nothing">Nothing new</a> <a href="/next?ms=1500">Slow page</a>
+<a href="/nothing">Nothing new</a> <a href="/export">Export</a> <a href="/next?ms=1500">Slow page</a>
 <nav><span>Menu</span><ul><li>Entry</li></ul></nav><iframe srcdoc="Frame"></iframe>
 <button class=far>Far and dead</button>
 <script>
@@ -65,6 +65,7 @@ export async function startTestApp(
     // As servers do with data. The browser then keeps back what the page does not read.
     if (pathname === '/api') response.setHeader('cache-control', 'no-store');
     if (pathname === '/nothing') response.writeHead(204);
+    else if (pathname === '/export') response.writeHead(302, { location: '/prices.csv' });
     else if (pathname === '/api') response.writeHead(request.method === 'DELETE' ? 500 : 200);
     else if (pathname.endsWith('.ico')) response.writeHead(404);
     else if (pathname.endsWith('.csv')) response.setHeader('content-disposition', 'attachment');

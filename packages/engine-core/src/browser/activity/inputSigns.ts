@@ -64,8 +64,12 @@ export class InputSigns {
   sent(request: Request, details: SentRequest): void {
     if (details.isRoutine) return;
     const isJourney = isForDocument(request);
-    if (isJourney) this.journeys.set(request, details);
-    else this.unanswered.add(request);
+    if (isJourney) {
+      // A server has sent it on, and only the last one says how it ends.
+      const before = request.redirectedFrom();
+      if (before) this.journeys.delete(before);
+      this.journeys.set(request, details);
+    } else this.unanswered.add(request);
     if (!isJourney && details.isAwaited) {
       this.awaited.add(request);
       this.askedAt = details.sentAt;

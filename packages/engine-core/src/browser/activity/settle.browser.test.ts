@@ -403,6 +403,13 @@ test('downloads are reported, also those that the page prepares for a while', as
   expect((await act('wait', { seconds: 2 })).metadata?.note).toContain('prices.csv');
 });
 
+test('a link that the server passes on to a file leads to no page, and none is waited for', async () => {
+  await open();
+  const start = performance.now();
+  expect((await press('Export')).metadata).toMatchObject({ downloadFilename: 'prices.csv' });
+  expect(performance.now() - start).toBeLessThan(8000);
+});
+
 test('a new tab is seen when it is ready', async () => {
   await open();
   const { aiSnapshot, metadata } = await press('New tab');

@@ -8,7 +8,7 @@ import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
 import { isAppsSignIn, usersApp } from '../navigation/appsSignIn.ts';
 import { addressesInside, isNamedForSecrets, siteOf } from '../navigation/boundary.ts';
-import { holdDocuments } from '../navigation/heldDocuments.ts';
+import { holdDocuments, letGo } from '../navigation/heldDocuments.ts';
 import { askPage } from '../pageTools.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import type { FocusedField } from './focusedField.ts';
@@ -158,7 +158,8 @@ export async function keepSecretsInside(session: BrowserSession, frame: Frame): 
 async function watch(session: BrowserSession, place: Page | Frame): Promise<void> {
   if (watched.has(place)) return;
   const devTools = await session.context.newCDPSession(place);
-  devTools.on('Fetch.requestPaused', async ({ requestId, request }) => {
+  devTools.on('Fetch.requestPaused', async held => {
+    const { requestId, request } = held;
     const isRefused = holdsSecret(session, request) && !(await mayHaveSecrets(session, request.url));
     if (isRefused) {
       session.note(
@@ -167,7 +168,7 @@ async function watch(session: BrowserSession, place: Page | Frame): Promise<void
     }
     const answer = isRefused
       ? devTools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      : devTools.send('Fetch.continueRequest', { requestId });
+      : letGo(devTools, held);
     answer.catch(() => {}); // The page has given the request up.
   });
   // Only this way redirects can be held back, too.

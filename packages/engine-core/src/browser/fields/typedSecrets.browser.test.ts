@@ -26,6 +26,18 @@ test.each([
   if (arrivals < 2) expect(metadata?.note).toContain('about to hand a stored secret to keys.localhost');
 });
 
+test('a server may hand a stored password on to where the user wants it', async () => {
+  Object.assign(site, { posted: [], postedFrom: [] });
+  const secretHosts = [site.url, elsewhere()].map(url => new URL(url).host);
+  const { act } = openSession({ initialUrl: site.url, userPlaces: { ...ownApp(), secretHosts } });
+  await act('navigate', { url: `${site.url}/asks?to=${encodeURIComponent(elsewhere('/next'))}` });
+  await act('type_project_credential_at', { credentialName: 'Shop' });
+  await act('click_at', { label: 'Sign in' });
+  expect(site.posted).toEqual(secretHosts);
+  // As it comes from people: some servers refuse it.
+  expect(site.postedFrom).toEqual([site.url, 'null']);
+});
+
 test.each([false, true])(
   'a sign-in in a frame gets a stored password if the user has named it: %s',
   async isNamed => {

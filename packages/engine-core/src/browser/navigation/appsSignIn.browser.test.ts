@@ -1,5 +1,7 @@
 // Apps send people to sign in by many ways. An agent that has an account gets in by each of them, and only by those.
-import { createServer } from 'node:http';
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -7,6 +9,7 @@ import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { BrowserActionRequest } from '../../contracts/browserService.ts';
 import type { ActionCall, ActionOutcome } from '../actions/action.ts';
 import { typeCredential } from '../fields/typeCredential.ts';
+import { makeCertificate } from './certificate.fixture.ts';
 
 const { openSession, service } = openAgentBrowser();
 const host = service as unknown as {
@@ -16,8 +19,12 @@ const LOGIN = 'dana@shop.test';
 const PASSWORD = 'hunter-2024';
 
 let port = 0;
+let securePort = 0;
 /** Each name is a site of its own. */
-const at = (site: string, path = '/') => `http://${site}.localhost:${port}${path}`;
+const at = (site: string, path = '/') =>
+  site === 'own-certificate'
+    ? `https://${site}.localhost:${securePort}${path}`
+    : `http://${site}.localhost:${port}${path}`;
 /** It is another one each time. */
 const keys = (path = '/login') => at('keys', `${path}?state=${Math.random()}`);
 
@@ -71,6 +78,7 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
     '/': home('<a href="/anmelden">Anmelden</a>'),
     '/anmelden': `302 ${keys()}`,
   }),
+  'own-certificate': () => ({ '/': home('<a href="/login">Log in</a>'), '/login': `302 ${keys()}` }),
   window: () => ({
     '/': `<button onclick="window.open('/start')">Log in</button>`,
     '/start': `302 ${keys()}`,
@@ -125,7 +133,7 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
 /** Which sites have got the password. */
 const got = new Set<string>();
 const askedWithNothing = new Set<string>();
-const server = createServer(async (request, response) => {
+const respond: RequestListener = async (request, response) => {
   const { pathname, search } = new URL(request.url!, 'http://site');
   const [site = ''] = request.headers.host!.split('.');
   let body = '';
@@ -137,11 +145,16 @@ const server = createServer(async (request, response) => {
   const [, status, location] = /^(30\d) (.*)/.exec(answer) ?? [];
   if (location) response.writeHead(Number(status), { location }).end();
   else response.writeHead(200, { 'content-type': 'text/html' }).end(answer);
-});
+};
+const server = createServer(respond);
+const secureServer = createHttpsServer(makeCertificate(), respond);
 
 beforeAll(async () => {
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
-  port = (server.address() as AddressInfo).port;
+  const ports = [server, secureServer].map(async each => {
+    await once(each.listen(0, '127.0.0.1'), 'listening');
+    return (each.address() as AddressInfo).port;
+  });
+  [port = 0, securePort = 0] = await Promise.all(ports);
   vi.spyOn(host, 'dispatchPlatformAction').mockImplementation(call =>
     call.action === 'type_project_credential_at'
       ? typeCredential(call as ActionCall<'type_project_credential_at'>, PASSWORD)
@@ -150,8 +163,10 @@ beforeAll(async () => {
 });
 afterAll(() => {
   vi.restoreAllMocks();
-  server.closeAllConnections();
-  server.close();
+  for (const each of [server, secureServer]) {
+    each.closeAllConnections();
+    each.close();
+  }
 });
 beforeEach(() => got.clear());
 
@@ -181,6 +196,7 @@ test.each([
   ['behind-hash', 'keys', ['E-mail', 'Next']],
   ['linked-hash', 'keys', ['Sign in', 'Single sign-on']],
   ['own-path', 'keys', ['Anmelden']],
+  ['own-certificate', 'keys', ['Log in']],
   ['window', 'keys', ['Log in']],
   ['in-a-form', 'keys', ['Continue with Keys']],
   ['own-form', 'keys', ['Log in', 'Continue with Keys']],

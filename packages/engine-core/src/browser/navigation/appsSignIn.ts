@@ -7,6 +7,7 @@ import { isSignInAddress } from '../../scope/navigationBoundary.ts';
 import { withLimit } from '../limits.ts';
 import type { BrowserSession } from '../sessions/session.ts';
 import { isNamedForSecrets, siteOf } from './boundary.ts';
+import { acceptCertificates } from './certificates.ts';
 import { appUnderTestUrl } from './sessionRoute.ts';
 
 /** Many pages draw their controls, or go on to the sign-in, only after they have loaded. */
@@ -251,6 +252,7 @@ class Visitor {
     const began = performance.now();
     const page = await this.context.newPage();
     if (isMerelyLinked) this.goal.merelyLinked.add(page);
+    await acceptCertificates(this.session, page, address);
     await page.goto(address, { waitUntil: 'domcontentloaded' });
     const patience = OPENINGS * (performance.now() - began);
     page.setDefaultTimeout(Math.max(LEAVING_MS, patience));

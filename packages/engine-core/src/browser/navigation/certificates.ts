@@ -4,13 +4,13 @@ import type { Page } from 'playwright-core';
 import { classifyHost } from '../../errors/preflightErrors.ts';
 import { appAt } from '../../scope/navigationBoundary.ts';
 import type { BrowserSession } from '../sessions/session.ts';
-import { holdDocuments } from './heldDocuments.ts';
+import { holdDocuments, letGo } from './heldDocuments.ts';
 
 const accepting = new WeakSet<Page>();
 
-/** From now on, on this page. Whether that changes anything. */
-export async function acceptCertificates(session: BrowserSession, page: Page, url: string): Promise<boolean> {
-  if (accepting.has(page) || !isAcceptable(session, url)) return false;
+/** From now on, on this page. */
+export async function acceptCertificates(session: BrowserSession, page: Page, url: string): Promise<void> {
+  if (accepting.has(page) || !isAcceptable(session, url)) return;
   accepting.add(page);
   const devTools = await page.context().newCDPSession(page);
   devTools.on('Security.certificateError', ({ eventId, requestURL }) => {
@@ -34,10 +34,10 @@ export async function acceptCertificates(session: BrowserSession, page: Page, ur
     if (isElsewhere !== judgesEach) await judge(isElsewhere);
   };
   // The browser holds a page up until it knows how to judge it.
-  devTools.on('Fetch.requestPaused', async ({ requestId, request: { url } }) => {
+  devTools.on('Fetch.requestPaused', async held => {
     try {
-      await judgeAt(url);
-      await devTools.send('Fetch.continueRequest', { requestId });
+      await judgeAt(held.request.url);
+      await letGo(devTools, held);
     } catch {} // The page is gone.
   });
   // One without HTTPS has no certificate of its own, and need not wait.
@@ -48,7 +48,6 @@ export async function acceptCertificates(session: BrowserSession, page: Page, ur
   await devTools.send('Security.enable');
   await holdDocuments(devTools, page.context(), 'https://*');
   await judge(false);
-  return true;
 }
 
 /** What the user has accepted for the app holds for its API as well. */

@@ -12,6 +12,18 @@ export const knowSignIns = (context: BrowserContext, signIns: SignIns): BrowserC
 };
 
 /**
+ * When a server hands a form on to another site, the browser calls its origin "null". It then refuses to send such a form that
+ * was held up, unless it is told the address once more. Nothing else about the form changes by that.
+ */
+export function letGo(
+  devTools: CDPSession,
+  { requestId, request }: { requestId: string; request: { url: string; headers: Record<string, string> } },
+) {
+  const url = request.headers.Origin === 'null' ? request.url : undefined;
+  return devTools.send('Fetch.continueRequest', { requestId, url });
+}
+
+/**
  * To be called once the answers to "Fetch.requestPaused" are arranged. The browser tells all that a held form sends, and a large
  * file in it keeps every agent waiting: better to hold no more than needed.
  */

@@ -204,17 +204,23 @@ describe.concurrent('servers that take too long', () => {
 });
 
 test('a start address whose certificate is refused is tested without HTTPS, and stays reachable', async () => {
-  const url = `https://127.0.0.1:${site.port}/next`;
+  // The same machine by an address that nobody takes for it.
+  const host = '[::ffff:7f00:1]';
+  const url = `https://${host}:${site.port}/next`;
   const { act, sessionId } = openSession({ initialUrl: url });
   const state = await act('navigate', { url });
   expect(state.aiSnapshot).toContain('Next');
   expect(state.metadata?.note).toContain('certificate issue (ERR_CERT_AUTHORITY_INVALID)');
   const [notice] = await service.getSessionNotices(sessionId);
-  expect(notice?.details).toMatchObject({
-    originalUrl: url,
-    fallbackUrl: `${site.url}/next`,
-    host: '127.0.0.1',
-  });
+  const fallbackUrl = url.replace('https', 'http');
+  expect(notice?.details).toMatchObject({ originalUrl: url, fallbackUrl, host });
+});
+
+test('on one’s own machine no certificate is refused first', async () => {
+  const url = `https://127.0.0.1:${site.port}/next`;
+  const { act, sessionId } = openSession({ initialUrl: url });
+  expect(await act('screenshot')).toMatchObject({ url, aiSnapshot: expect.stringContaining('Next') });
+  expect(await service.getSessionNotices(sessionId)).toEqual([]);
 });
 
 test('certificates of one’s own machine are accepted, also for what the page loads, and no others', async () => {

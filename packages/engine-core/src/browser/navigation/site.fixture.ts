@@ -80,13 +80,18 @@ export interface TestSite {
   signsInAt: string;
   /** The hosts to which forms were posted. */
   posted: string[];
+  /** From where they say that they come. */
+  postedFrom: (string | undefined)[];
   close(): void;
 }
 
 export async function startTestSite(): Promise<TestSite> {
   const visits = new Map<string, number>();
   const answer = ({ url = '', method, headers }: IncomingMessage, response: ServerResponse) => {
-    if (method === 'POST') started.posted.push(headers.host!);
+    if (method === 'POST') {
+      started.posted.push(headers.host!);
+      started.postedFrom.push(headers.origin);
+    }
     const count = (visits.get(url) ?? 0) + 1;
     visits.set(url, count);
     const address = new URL(url, 'http://site');
@@ -120,6 +125,7 @@ export async function startTestSite(): Promise<TestSite> {
     shortened: '/next',
     signsInAt: '',
     posted: [],
+    postedFrom: [],
     close() {
       entrance.close();
       for (const socket of open) socket.destroy();

@@ -20,8 +20,8 @@ export async function visit(
 ): Promise<Arrival> {
   const isFirst = !session.route.hasOpenedPage;
   session.route.hasOpenedPage = true;
-  // Its API may need them.
-  if (url.startsWith('http:')) await acceptCertificates(session, page, url);
+  // Also for an app without HTTPS: its API may have one. Later, the browser's own error page would be in the way.
+  await acceptCertificates(session, page, url);
   try {
     const arrival = await arriveFilled(session, page, journeyTo(page, url), limitMs, answerMs);
     const status = (arrival.kind === 'page' && arrival.response?.status()) || 200;
@@ -34,11 +34,6 @@ export async function visit(
     const withoutHttps =
       isFirst && errorCode && (await visitWithoutHttps(session, page, url, errorCode, limitMs));
     if (withoutHttps) return withoutHttps;
-    if (errorCode && (await acceptCertificates(session, page, url))) {
-      // The browser's own error page answers nobody.
-      await page.goto('about:blank');
-      return visit(session, page, url, limitMs, answerMs);
-    }
     throw inPlainWords(error as Error, url);
   }
 }

@@ -1,11 +1,16 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { openSecretStage } from '../../browser/fields/secretPlaces.fixture.ts';
-import { callTool, newRunner } from '../runner.fixture.ts';
+import { callTool, newRunner, type RunnerOptions, say } from '../runner.fixture.ts';
 
 const stage = openSecretStage();
 
-test('where a browser types no password into a page that the app only links, a pass is none', async () => {
+const question: RunnerOptions['question'] = ({ prompt, tools: [tool] = [] }) =>
+  JSON.stringify(prompt).includes('Place 1: keys.localhost')
+    ? callTool(tool!.name, { work: [1] })
+    : say('explore');
+
+test('where a browser types no password into a page that the app only links, a pass is none, until the user agrees', async () => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
   const steps: PlanStep[] = [
     { type: 'action', text: 'Sign in as Shop' },
@@ -15,6 +20,7 @@ test('where a browser types no password into a page that the app only links, a p
     steps,
     config: { initialUrl: stage.at('/links') },
     deps: { computerUseService: stage.service },
+    question,
   });
   runner.store.credentials.set('Shop', { secret: 'hunter-2024' });
   const status = 'passed';
@@ -33,4 +39,28 @@ test('where a browser types no password into a page that the app only links, a p
   const run = await runner.run();
   expect(run.status).toBe('error');
   expect(run.summary).toMatch(/^Step 1 has no verdict.* keys\.localhost.* say so with that address/);
+
+  const { store } = runner;
+  const host = new URL(stage.elsewhere()).host;
+  // Whoever merely runs it again has not agreed.
+  const again = {
+    id: 'again',
+    sessionId: store.session.id,
+    timestamp: Date.now(),
+    actionName: 'run_test_plan',
+  };
+  store.messages.push({ ...again, role: 'user', text: 'Run test plan' });
+  expect((await runner.runtime.readUserPlaces(store.session)).secretHosts).not.toContain(host);
+  store.messages.pop();
+  const before = [...store.messages];
+  for (const reply of ['Yes, it does', `The app signs in at http://${host}`]) {
+    store.messages.splice(0, Number.POSITIVE_INFINITY, ...before);
+    store.memory = [];
+    runner.script([say('The next run will.')]);
+    await runner.runtime.sendMessage(store.session, runner.plan, reply);
+    await expect.poll(() => store.memory.map(({ text }) => text)).toEqual([`The app signs in at ${host}.`]);
+    const next = newRunner({ store, id: 'next', question });
+    const { secretHosts } = await next.runtime.readUserPlaces({ ...store.session, id: 'next' });
+    expect(secretHosts).toContain(host);
+  }
 });
