@@ -65,12 +65,16 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     // Another document is an effect like any other, and what a frame or a drawing takes in shows nowhere else.
     const isTakenIn = seen !== undefined && (seen.opaque || seen.frame !== from.frame);
     const hasMoved = from.opaque || isTakenIn || (await askPage(from.frame, 'hasDragged').catch(() => true));
-    if (hasMoved) return {};
-    // Who has no name for an empty column names its heading, where most boards take nothing.
-    const note = `Nothing has moved: after the drag, ${from.name} is where it was before. What has a handle, such as ☰ or ⠿, moves only by that. If it was let go on a heading, try a point in the space below it.`;
+    // Who has no name for an empty column names its heading, where most boards take nothing, but cards make way before.
+    if (hasMoved && !(isHeading(seen) && !isHeading(from))) return {};
+    const note = hasMoved
+      ? `${from.name} was let go on a heading, so it may now stand where the drag went past. If that is not where you meant, try a point in the space below the heading.`
+      : `Nothing has moved: after the drag, ${from.name} is where it was before. What has a handle, such as ☰ or ⠿, moves only by that. If it was let go on a heading, try a point in the space below it.`;
     return { metadata: { note } };
   },
 };
+
+const isHeading = (aim?: PageAim): boolean => /^h\d$/.test(aim?.clickedElement.tag ?? '');
 
 /** Of the destination's size, in the direction of the drag. Folders of a tree only take in what is let go in their middle third. */
 const BEYOND_MIDDLE = 0.15;

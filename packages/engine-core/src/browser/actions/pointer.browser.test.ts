@@ -53,9 +53,15 @@ const REACHED: Case[] = [
   },
   {
     what: 'a button that reads what its field stores a moment after losing the focus',
-    html: `<input autofocus onblur="setTimeout(() => { isStored = true; }, 30)"><button id="go" onclick="if (!window.isStored) hits.push('too fast')">Go</button>`,
+    html: `<input autofocus onblur="setTimeout(() => { isStored = true; }, 60)"><button id="go" onclick="if (!window.isStored) hits.push('too fast')">Go</button>`,
     label: 'Go',
     hits: 'go',
+  },
+  {
+    what: 'a card that its board takes hold of after a tenth of a second',
+    html: `<div id="card" onpointerdown="hold = setTimeout(() => hits.push('held'), 100)" onpointerup="clearTimeout(hold)">Call printer</div>`,
+    label: 'Call printer',
+    hits: 'card',
   },
   {
     what: 'a day of a calendar that listens for the release once the press has been drawn',
@@ -80,6 +86,25 @@ const REACHED: Case[] = [
     html: `<p><input type="checkbox" aria-label="Pick" style="position:absolute;width:1px;height:1px;margin:-1px;overflow:hidden;clip:rect(0,0,0,0)"><a id="drawn" ${at('left:0;top:0;width:18px;height:18px')}></a></p>`,
     line: 'checkbox "Pick"',
     hits: 'drawn',
+  },
+  ...[0, -20].map(left => ({
+    what: `an unseen box by the one that is drawn around it, ${-left}px beside it`,
+    html: `<p ${at('left:90px;top:0;margin:0;width:20px;height:20px;background:green')}><input type="checkbox" aria-label="Pick" ${at(`left:${left}px;margin:0;opacity:0`)}><ins id="drawn" ${at('inset:0;opacity:0')}></ins></p>`,
+    line: 'checkbox "Pick"',
+    hits: 'drawn',
+  })),
+  {
+    what: 'an unseen box that its caption without words draws in a slightly larger frame',
+    html: `<style>label::before { content: ''; position: absolute; left: 0; width: 16px; height: 16px; background: green }</style>
+      <div ${at('left:9px;top:9px;width:24px;height:24px')}><input type="checkbox" aria-label="Pick" id="box" ${at('z-index:-1;left:0;margin:0;opacity:0')}><label for="box"></label></div>`,
+    line: 'checkbox "Pick"',
+    hits: 'box',
+  },
+  {
+    what: 'a box that shows in its cell under the pointer alone',
+    html: `<table><td style="padding:0 22px 0 0"><input type="checkbox" aria-label="Pick" id="box" style="opacity:0"></table>`,
+    line: 'checkbox "Pick"',
+    hits: 'box',
   },
   {
     what: 'a tag whose wide wrapper the outline names in its place',
@@ -733,6 +758,23 @@ test('a card reaches the column of a board that is scrolled away when the card i
   </script>`);
   await act('drag_and_drop', { label: 'Call printer', destinationLabel: 'Done' });
   expect(await page.evaluate('card.parentElement.ariaLabel')).toBe('Done');
+});
+
+test('a card that was let go on the heading of a column, and stays in another on the way, says so', async () => {
+  const columns = ['To do', 'Doing', 'Done'].map(
+    name => `<div style="width:200px"><h2>${name}</h2><ul style="height:150px"></ul></div>`,
+  );
+  await show(`<div style="display:flex;user-select:none">${columns.join('')}</div><script>
+    document.querySelector('ul').innerHTML = '<li id="card" style="margin-top:30px">Call printer</li>';
+    onpointermove = event => { if (event.buttons) event.target.closest('ul')?.append(card); };
+  </script>`);
+  const columnOfCard = () => page.evaluate('card.closest("div").innerText.split("\\n")[0]');
+  const dragTo = async (target: object) =>
+    (await act('drag_and_drop', { label: 'Call printer', ...target })).metadata?.note;
+  expect(await dragTo({ destinationLabel: 'Done' })).toContain('let go on a heading');
+  expect(await columnOfCard()).toBe('Doing');
+  expect(await dragTo({ destinationX: 400, destinationY: 250 })).toBeUndefined();
+  expect(await columnOfCard()).toBe('Done');
 });
 
 test('a drag to a place further down that moves nothing says so', async () => {

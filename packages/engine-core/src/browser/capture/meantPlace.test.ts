@@ -110,6 +110,16 @@ test.each([
     table(['1', 'Order 7'], ['2', 'Order 8']),
     table(['1', 'Order 9'], ['2', 'Order 10']),
   ],
+  [
+    'a later page, where numbers tell all apart',
+    table(['11', 'Order 7'], ['12', 'Order 8'], ['13', 'Order 9']),
+    table(['11', 'Order 8'], ['12', 'Order 9']),
+  ],
+  [
+    'guests of the same rooms on another day',
+    table(['101', 'Ada'], ['110', 'Bob'], ['203', 'Cy']),
+    table(['101', 'Di'], ['110', 'Ed'], ['203', 'Fi']),
+  ],
   ['nothing but numbers', table(['1', '107'], ['2', '108'], ['3', '109']), table(['1', '108'], ['2', '109'])],
   [
     'questions',
@@ -147,6 +157,16 @@ test.each([
     'seconds before the name',
     table(['6 s ago', 'Ada'], ['4 s ago', 'Bob']),
     table(['7 s ago', 'Ada'], ['5 s ago', 'Bob']),
+  ],
+  [
+    'seconds of orders of the same dish',
+    table(['105', 'Soup', '5 s ago'], ['104', 'Soup', '9 s ago']),
+    table(['105', 'Soup', '8 s ago'], ['104', 'Soup', '12 s ago']),
+  ],
+  [
+    'a sum beside a number',
+    table(['7712', 'CHF 10'], ['9120', 'CHF 13']),
+    table(['7712', 'CHF 20'], ['9120', 'CHF 26']),
   ],
   ['seconds beside a number', table(['107', '9'], ['108', '5']), table(['107', '10'], ['108', '6'])],
   [

@@ -109,12 +109,16 @@ const hasDouble = (place: Place): boolean =>
 
 const othersOf = ({ entry, besides }: Place): OutlineNode[] => besides.filter(each => each !== entry);
 
-/** What nothing beside it says. Mere numbers count only where there is no more, and never that of the place. */
-function ownMarks(place: Place): string[] {
-  const known = new Set(othersOf(place).flatMap(marksOf));
-  const own = marksOf(place.entry).filter(mark => !known.has(mark) && mark !== String(place.number));
+/** What nothing beside it says. Beside a name, mere numbers may only say which place it is: a room, or the row of a list. */
+function ownMarks({ entry, besides, number }: Place): string[] {
+  const known = new Set(besides.filter(each => each !== entry).flatMap(marksOf));
+  const own = marksOf(entry).filter(mark => !known.has(mark) && mark !== String(number));
   const names = own.filter(mark => LETTER.test(mark));
-  return names.length > 0 ? names : own;
+  const at = besides.indexOf(entry);
+  const says = (index: number, wanted: number) => marksOf(besides[index] ?? '').includes(String(wanted));
+  const goesUp = (mark: string) => says(at - 1, Number(mark) - 1) || says(at + 1, Number(mark) + 1);
+  const isNamed = names.some(name => !/\d/.test(name)) || (names.length > 0 && own.some(goesUp));
+  return isNamed ? names : own;
 }
 
 /** Numbers count on, or only say which place it is, so what tells entries apart without them counts twice. */

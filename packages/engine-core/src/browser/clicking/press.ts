@@ -21,9 +21,10 @@ const LIMIT_MS = 5000;
  * People hold a button for a moment, and apps count on it: what was typed is stored as its field loses the focus, when the
  * button goes down, and read from there when it comes up. Days of a calendar, cells and shapes, which can be dragged as
  * well, listen for the release only once the press has been drawn. Apps that time double clicks themselves take two
- * presses of one millisecond for a single one. Anywhere else, the agent need not wait for it.
+ * presses of one millisecond for a single one. Anywhere else, the agent need not wait for it. Many boards take a press of
+ * 100 ms for the beginning of a drag, and their cards then get no click.
  */
-const HOLD_MS = 50;
+const HOLD_MS = 75;
 
 /** With one of these held, browsers open a link in a tab or a window of its own. */
 const NEW_TAB_KEYS: Modifier[] = ['Shift', getPlatformInfo().multiSelectModifier];

@@ -102,6 +102,13 @@ const TYPED: Typing[] = [
   { what: 'leaves an emptied field empty', html: '<input aria-label="Field" value="old">', text: '' },
   { what: 'a number', html: '<input type="number" aria-label="Field" value="3">', text: '12.5' },
   {
+    what: 'tells that not the page has dropped the comma of a number',
+    html: '<input type="number" step="0.1" aria-label="Field">',
+    text: '2,5',
+    holds: '25',
+    metadata: { valueMismatch: true, valueAfter: '25', note: expect.stringContaining('drops commas') },
+  },
+  {
     what: 'holds Shift as people do, in a grid that takes the code of a quotation mark for Page Down',
     html: `<input aria-label="Field" onkeydown="if (event.key.charCodeAt() === 34 && !event.shiftKey) event.preventDefault()">`,
     text: 'Ada "Junior"',
@@ -713,6 +720,44 @@ test('a code editor takes a text for one of its lines, for its end, or in place 
   expect(await write('"Field"', 'new')).toEqual(['new']);
 });
 
+const TAGS = `<p style="position:absolute;inset:0;margin:0" onclick="this.lastChild.focus()"><span contenteditable onkeydown="
+  if (event.key === 'Enter') { event.preventDefault(); this.before(this.textContent + ';'); this.textContent = '' }"></span></p>`;
+
+test.each([
+  [
+    'out of sight',
+    `<label for="tags">Field</label>${TAGS}<input id="tags" style="position:absolute;left:-9999px">`,
+  ],
+  [
+    'under it',
+    `<div role="combobox" tabindex="0" aria-label="Field"><input readonly tabindex="-1"></div>${TAGS}`,
+  ],
+])('a box for tags with another input %s takes one after the other', async (_, box) => {
+  await show(`<section style="position:relative;height:30px">${box}</section>`);
+  for (const text of ['red', 'green']) await act('type_text_at', { label: 'Field', text, pressEnter: true });
+  expect(await page.innerText('p')).toBe('red;green;');
+});
+
+test.each([
+  [
+    'an input out of sight',
+    `<p><input aria-label="Amount"></p><input aria-label="Field" style="position:absolute;left:-9999px">`,
+  ],
+  [
+    'a list that touches it',
+    `<p style="margin:0"><input aria-label="Amount"></p><div role="combobox" tabindex="0" aria-label="Field" style="margin-top:-1px">EUR</div>`,
+  ],
+  [
+    'a list that leaves the focus there',
+    `<input readonly><div role="combobox" tabindex="0" aria-label="Field" onmousedown="event.preventDefault()">EUR</div><input aria-label="Amount">`,
+  ],
+])('a field keeps its text when one is typed for %s', async (_, html) => {
+  await show(html);
+  await act('type_text_at', { label: 'Amount', text: '12' });
+  await act('type_text_at', { label: 'Field', text: 'USD' });
+  expect(await page.inputValue('[aria-label=Amount]')).toBe('12');
+});
+
 test('a page that blocks its thread while one types gets an answer in time, and no rest of the text later', async () => {
   const ref = await show(
     `<input aria-label="Field" oninput="if (this.value === 'ab') for (const end = Date.now() + 7000; Date.now() < end;);">`,
@@ -732,14 +777,15 @@ test.each([
   expect(metadata).toMatchObject({ typedIntoField: 'Field', valueAfter: 'Filmhouse' });
 });
 
-test('a date field that only takes its own form is not to blame for another one', async () => {
-  const mask = `if (this.value.includes('-')) this.value = '02/02/0030'`;
-  const ref = await show(`<label>Field <input placeholder="MM/DD/YYYY" oninput="${mask}"></label>`);
+test.each([
+  ['mixes up', 'oninput', '02/02/0030'],
+  ['drops, once it is left,', 'onblur', ''],
+])('a date field that %s all but its own form is not to blame', async (_, on, value) => {
+  const ref = await show(
+    `<label>Field <input placeholder="MM/DD/YYYY" ${on}="if (this.value.includes('-')) this.value = '${value}'"></label>`,
+  );
   const write = async (text: string) => (await act('type_text_at', { ref, text })).metadata;
-  expect(await write('2026-12-31')).toMatchObject({
-    valueMismatch: true,
-    note: expect.stringContaining('only as the page writes them'),
-  });
+  expect((await write('2026-12-31'))?.note).toContain('only as the page writes them');
   expect((await write('12/31/2026'))?.note).toBeUndefined();
 });
 

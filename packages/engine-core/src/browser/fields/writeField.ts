@@ -36,10 +36,13 @@ export async function writeField(
   }
 }
 
-/** As agents are told to write dates. Fields of the browser take it, whatever they show; a text field may mix it up. */
+/** As agents are told to write dates. Fields of the browser take it, whatever they show; many calendars drop it once left. */
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d)?$/;
 const OWN_FORM =
-  'This is a text field and takes dates only as the page writes them there, so this one went wrong. Type it in that form before you judge the field.';
+  'This is a text field and takes dates only as the page writes them. If it drops or changes this one, now or when it is left, type it in that form before you judge the field.';
+/** It speaks English, and takes numbers as the English write them, whatever the language of the page. */
+const OWN_POINT =
+  'This browser drops commas from number fields, and people elsewhere have one that takes them. Type a point before the decimals, and judge the field by that.';
 
 async function writeAndWait(
   session: BrowserSession,
@@ -52,8 +55,8 @@ async function writeAndWait(
     const typist = new Typist(session, write.isSecret ? guard?.holdsFocus : undefined);
     const written = await writeNow(page, typist, field, guard, write);
     if (written.error) return written;
-    if (written.mismatch && field?.takes === 'typing' && ISO_DATE.test(write.text.trim()))
-      session.note(OWN_FORM);
+    if (field?.takes === 'typing' && ISO_DATE.test(write.text.trim())) session.note(OWN_FORM);
+    if (written.mismatch && field?.type === 'number' && write.text.includes(',')) session.note(OWN_POINT);
     const chosen = explainChoice(field, written.after, write.text);
     if (chosen) return { ...written, error: chosen };
     if (write.isFinal && written.after?.takes === 'typing') await askPage(field!.frame, 'tellFieldChanged');

@@ -32,10 +32,11 @@ test('an agent can cancel a dialog, answer a prompt, and stay on a page', async 
     const output = await act('run_js', { code: "document.querySelector('output').textContent" });
     return [metadata?.note, output.metadata?.jsResult?.value];
   };
-  expect(await answer('Delete everything', 'Cancel')).toEqual([
-    expect.stringMatching(/was cancelled\./),
-    '"false"',
-  ]);
+  for (const word of ['Cancel', 'dismiss'])
+    expect(await answer('Delete everything', word)).toEqual([
+      expect.stringMatching(/was cancelled\./),
+      '"false"',
+    ]);
   expect(await answer('Rename', 'Plan B')).toEqual([
     expect.stringContaining('with the text "Plan B"'),
     '"Plan B"',

@@ -6,6 +6,9 @@ import { withLimit } from '../limits.ts';
 import { closePage } from './newWindows.ts';
 import { stopBusyScript } from './stopScript.ts';
 
+/** Tools for browsers call it by either word, and who takes the wrong one would delete what he means to keep. */
+const CANCELLING = new Set(['cancel', 'dismiss']);
+
 const MOST_TOLD = 5;
 const TEXT_LENGTH = 500;
 
@@ -75,7 +78,7 @@ export class PageDialogs {
 
   /** The text of an answer, or nothing to cancel. */
   private answerTo(dialog: Dialog): string | undefined {
-    const isCancelled = this.wanted?.trim().toLowerCase() === 'cancel';
+    const isCancelled = CANCELLING.has(this.wanted?.trim().toLowerCase() ?? '');
     if (isCancelled && dialog.type() !== 'alert') return undefined;
     return dialog.type() === 'prompt' ? (this.wanted ?? dialog.defaultValue()) : '';
   }

@@ -228,6 +228,18 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'words behind it, with more behind these',
+    '<div style="display:flex"><input id="x"><span>Items per page</span><i>New</i></div>',
+    'Items per page',
+    'x',
+  ],
+  [
+    'first button, where several stand behind it',
+    '<div style="display:flex"><p><input id="x"></p><button>Search</button><button>Reset</button></div>',
+    'Search',
+    'x',
+  ],
+  [
     'the title of the dialog, which hides its other fields',
     '<input><dialog open><h2>Message</h2><input hidden><textarea id="x"></textarea><button>Send</button></dialog>',
     'Message',
@@ -347,6 +359,14 @@ test.each(['', '<input type="checkbox">'])(
     for (const label of ['Tea', 'Rice']) expect(await find({ label }, 'typing')).toMatch(/^No text field/);
   },
 );
+
+test('what is written for one cell of a row goes into no other that stands open', async () => {
+  await show(
+    '<table><tr><th>Name<th>Kind<th>Price</tr><tr><td><input id="open"><td id="x">Light<td>12</tr></table>',
+  );
+  expect(await find({ label: 'Light' }, 'typing')).toBe('x');
+  expect(await find({ label: 'Name' }, 'typing')).toBe('open');
+});
 
 test('several controls of one name are listed with what tells them apart, unless the model has said which', async () => {
   await show(
@@ -587,6 +607,14 @@ test.each(Object.entries(BEHIND))('a dialog over a page that is %s costs no refe
   expect((await act('screenshot', { intent: 'Look again' })).aiSnapshot).not.toContain('Order 3');
   expect((await act('click_at', { ref })).metadata?.clickTarget?.text).toBe('Edit');
   expect((await act('click_at', { ref: refOf(before, '"Search"') })).metadata?.error).toBeUndefined();
+});
+
+test('a button that is disabled after its last page is told as that, and nothing seems to lie over the page', async () => {
+  await show(`<style>:disabled { pointer-events: none }</style>
+    <p>Orders 1 to 9</p><button onclick="this.disabled = true">Next</button>`);
+  const ref = refOf(await act('snapshot'), 'button "Next"');
+  await act('click_at', { ref });
+  expect((await act('click_at', { ref })).metadata?.error).toContain('is disabled');
 });
 
 test('a control keeps its reference when it says the same in other words, and else what came in its place is named', async () => {

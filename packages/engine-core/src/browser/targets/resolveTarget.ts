@@ -69,7 +69,7 @@ function explainLoss({ page, view }: BrowserSession, ref: string): ResolvedTarge
   const failWith = (error: string) => ({ unresolved: { error } });
   if (outlines.isBehind(ref, page))
     return failWith(
-      `Ref ${ref} lies behind what has opened over the page, so nothing was done. Close that first.`,
+      `Ref ${ref} cannot be reached, so nothing was done: it is disabled, or lies behind what has opened over the page.`,
     );
   const instead = outlines.insteadOf(ref);
   if (instead) return failWith(`Ref ${ref} is gone, so nothing was done. In its place is ${instead}.`);

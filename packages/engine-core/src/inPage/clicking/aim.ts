@@ -9,6 +9,7 @@ import { focusedElement, optionText } from '../fields/fieldState.ts';
 import { callIt, describeElement, describeTarget, targetAround } from './describeClick.ts';
 import { drawnListOf } from './drawnLists.ts';
 import {
+  boxDrawnFor,
   bringIntoReach,
   findSpot,
   findWord,
@@ -204,7 +205,7 @@ export async function guardPress(): Promise<boolean> {
     // Icons become others under the pointer. What has come in their place is what people mean.
     if (!(control ?? element).isConnected && placeOf(pressed ?? hit) === place) return true;
     if (!control) {
-      const isPart = isWithin(hit, element) || isWithin(element, hit);
+      const isPart = isWithin(hit, boxDrawnFor(element) ?? element) || isWithin(element, hit);
       const isBehind = isInFrameOf(element, hit) || isShapeOf(hit, element);
       return !pressed && (isPoint || isPart || isBehind);
     }

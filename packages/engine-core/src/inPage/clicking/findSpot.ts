@@ -135,15 +135,31 @@ function coreOf(target: Element): Element {
   return core && textOf(core) === textOf(target) ? core : target;
 }
 
-/** Some pages shrink a real box to a dot, draw another beside it, and tie the two together by nothing but a script. */
-function boxDrawnFor(target: Element): Element | undefined {
-  if (!target.matches('input[type=checkbox], input[type=radio]') || labelsOf(target).length > 0)
-    return undefined;
+/** Some pages hide a real box, draw another around or beside it, and tie the two together by nothing but a script. */
+export function boxDrawnFor(target: Element): Element | undefined {
+  if (!target.matches('input[type=checkbox], input[type=radio]')) return undefined;
+  const lid = lidOn(target);
+  if (lid) return lid;
+  if (labelsOf(target).length > 0) return undefined;
   const { width, height } = target.getBoundingClientRect();
   const drawn = target.nextElementSibling;
   return Math.max(width, height) <= DOT && drawn && visibleBoxes(drawn).length > 0 ? drawn : undefined;
 }
 const DOT = 1;
+
+/** What lies over all of the small frame around an unseen box takes the presses. */
+function lidOn(box: Element): Element | undefined {
+  const around = parentOf(box);
+  if (!around || getComputedStyle(box).opacity !== '0') return undefined;
+  const [inner, frame] = [box.getBoundingClientRect(), around.getBoundingClientRect()];
+  if (Math.max(frame.width - inner.width, frame.height - inner.height) > FRAME_WIDTH) return undefined;
+  // Where the box shows under the pointer, such as in the corner of a picture, it takes them itself.
+  const isPressed = (point: Point) => elementAt(point) === box && holds(frame, new DOMRect(point.x, point.y));
+  if ([...pointsOf(box)].some(isPressed)) return undefined;
+  const hit = elementAt({ x: frame.x + frame.width / 2, y: frame.y + frame.height / 2 });
+  const isLid = hit && hit !== box && parentOf(hit) === around && holds(hit.getBoundingClientRect(), frame);
+  return isLid ? hit : undefined;
+}
 
 /** Whether a press that hits this element is one on the target. */
 function reaches(hit: Element, target: Element): boolean {

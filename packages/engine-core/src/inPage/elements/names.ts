@@ -45,8 +45,9 @@ function isPartOf(field: Element, node: Element): boolean {
   return field.role === 'combobox' && node.childElementCount === 0 && overlap(node, field);
 }
 
+/** Few parts of a page float, and to search all that a part holds takes long. */
 const isOpenList = (node: Element): boolean =>
-  node.matches(HAS_CHOICES) && /absolute|fixed/.test(getComputedStyle(node).position);
+  /absolute|fixed/.test(getComputedStyle(node).position) && node.matches(HAS_CHOICES);
 
 export function overlap(one: Element, other: Element): boolean {
   const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
@@ -210,6 +211,9 @@ export function captionBeside(field: Element): string {
     if (isSearch && around.querySelector(NOT_OF_SEARCH)) return true;
     const before = textOf(around, { ...limits, until: start });
     const all = start === field && !isSearch ? textOf(around, limits) || (namesOf(around)[0] ?? '') : before;
+    // Whoever opens the first cell of a row has other data behind it.
+    if (!LETTERS.test(before) && around.matches('table:has(th) tr')) caption = headingOfColumn(field);
+    if (caption) return true;
     unit ||= all;
     caption = LETTERS.test(before) ? before : UNIT.test(all) ? '' : all;
     return caption !== '';

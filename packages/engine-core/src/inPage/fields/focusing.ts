@@ -1,8 +1,8 @@
 import { drawnListOf } from '../clicking/drawnLists.ts';
 import { findSpot } from '../clicking/findSpot.ts';
 import { controlAround } from '../elements/controls.ts';
-import { CELLS, isCaption, isTextField, overlap, textOf } from '../elements/names.ts';
-import { closest, elementsIn, isWithin } from '../elements/tree.ts';
+import { CELLS, isCaption, isTextField, labelsOf, overlap, textOf } from '../elements/names.ts';
+import { closest, elementsIn, isBeyondEdge, isWithin } from '../elements/tree.ts';
 import { findAll } from '../guards/find.ts';
 import { dateAround } from './dateParts.ts';
 import {
@@ -39,7 +39,9 @@ let latest:
 export function approachField(element: Element, isPoint: boolean, number: number): Approach {
   // The frame that a page draws around an input often has the better name, but a point means what lies there.
   const inside = isPoint ? undefined : fieldInside(element);
-  const field = fieldAround(element) ?? inside ?? element;
+  const around = fieldAround(element);
+  const beside = drawnFor(around ?? element);
+  const field = beside ?? around ?? inside ?? element;
   // Many drawings lie under an empty layer that takes the clicks.
   const isCanvas = field.matches('canvas') || (textOf(field) === '' && isDrawnAt(middleOf(field)));
   // A list that is closed opens by a click, and letters may mean anything to it.
@@ -55,7 +57,8 @@ export function approachField(element: Element, isPoint: boolean, number: number
   if (takes === 'nothing' && field.matches('input, button, a[href], summary'))
     return { hasFocus: false, refused: type, ...kind };
   // A click would open the browser's picker, and in an editor it could hit a link or a box in the text.
-  if (takes === 'setting' || takes === 'sliding' || isEditor(field) || field === inside) focus(field);
+  if (takes === 'setting' || takes === 'sliding' || isEditor(field) || field === (beside ?? inside))
+    focus(field);
   return { hasFocus: hasFocus(), ...kind };
 }
 
@@ -114,6 +117,21 @@ function fieldInside(element: Element): Element | undefined {
 
 const fieldsIn = (element: Element): Element[] =>
   [...elementsIn(element.shadowRoot ?? element)].filter(each => isField(each) && isShown(each));
+
+/**
+ * What people write in where a page keeps an input or a list of its own beside it: out of sight, though its caption is not, or
+ * under what it has drawn for tags and searches.
+ */
+function drawnFor(own: Element): Element | undefined {
+  const isAway = own.matches('input') && isTextField(own) && isBeyondEdge(own);
+  const isMeant = isAway
+    ? labelsOf(own).some(label => isShown(label) && !isBeyondEdge(label))
+    : isDrawnList(own) && own.querySelector('input[readonly]') !== null;
+  if (!isMeant) return undefined;
+  const places = [own.previousElementSibling, own.nextElementSibling].filter(place => place !== null);
+  const fields = places.filter(place => isAway || overlap(place, own)).map(fieldInside);
+  return fields.find(field => field !== undefined);
+}
 
 const FIELDS = 'input, textarea, select, [contenteditable]';
 const isShown = (element: Element): boolean => element.getClientRects().length > 0;
