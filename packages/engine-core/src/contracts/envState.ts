@@ -32,7 +32,7 @@ export interface EnvState {
 
 /** One thing on a page that came, went or became another since the last look. */
 export interface PageChange {
-  /** "dialog" is one of the browser's own, such as an alert. "more" stands for as many others as `after` says. */
+  /** "dialog" is one of the browser's own, such as an alert. "more" stands for all that are not listed. */
   what: 'came' | 'gone' | 'text' | 'value' | 'state' | 'order' | 'address' | 'dialog' | 'download' | 'more';
   /** As the outline names it; "text" for mere text. */
   role: string;

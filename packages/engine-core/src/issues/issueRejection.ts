@@ -4,7 +4,7 @@ import { actionsOf } from '../contracts/actionKinds.ts';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { VerificationConflict } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
-import { describeChanges } from '../evidence/claims/changes.ts';
+import { describeChange, firstInWords } from '../evidence/claims/changes.ts';
 import { type ClaimArgs, rawNegativeStateClaimText } from '../evidence/claims/claimText.ts';
 import { claimOf, refuteClaim } from '../evidence/claims/refuteClaim.ts';
 import type { Refutation } from '../evidence/claims/rule.ts';
@@ -146,6 +146,8 @@ export function verificationConflictClearedByTransientFeedback(
 
 // ---- Blocked for want of content
 
+const MOST_NEWS = 6;
+
 /** Refuses once to stop on a page that has gone on since the agent last saw it. After that the agent knows better. */
 export async function maybeRejectBlockedNegativeState(
   runtime: IssueHost,
@@ -157,9 +159,10 @@ export async function maybeRejectBlockedNegativeState(
   const news = page?.changes?.filter(({ what, name }) => what === 'came' && /\p{L}{2}/u.test(name)) ?? [];
   if (news.length === 0) return null;
   runtime.turn.hasRefusedBlock = true;
+  const told = firstInWords(news.map(describeChange), MOST_NEWS).join('; ');
   return answer({
     status: 'block_rejected',
     reason: 'page_has_changed',
-    instruction: `The page has gone on since you last saw it: ${describeChanges(news)}. Look whether you can go on now. If not, send this again.`,
+    instruction: `The page has gone on since you last saw it: ${told}. Look whether you can go on now. If not, send this again.`,
   });
 }

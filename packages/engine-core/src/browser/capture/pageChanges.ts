@@ -40,7 +40,8 @@ interface Thing {
   /** What a field holds. */
   value?: string;
   states: string;
-  ref?: string;
+  /** Of what it is. Lists use the same elements for other entries, so what stands in one is a part of it. */
+  key?: string;
   whole?: Whole;
   /** It is called so, and does not say so. */
   isTitled?: boolean;
@@ -59,21 +60,15 @@ export function findChanges(
 ): PageChange[] {
   const [earlier, later] = withoutEnds(thingsIn(before), thingsIn(after));
   const pairs = pairUp(earlier, later, isSameDocument);
-  const gone = leftOver(
-    earlier,
-    pairs.map(pair => pair.before),
-  );
-  const came = leftOver(
-    later,
-    pairs.map(pair => pair.after),
-  );
+  const [gone, came] = leftOver(earlier, later, pairs);
   const [uncovered, covered] = [takeOutHidden(came, before), takeOutHidden(gone, after)];
-  const replaced = findReplaced(gone, came, pairs);
+  const replaced = findReplaced(earlier, later, pairs, [gone, came]);
+  const known = new Set(replaced.flatMap(pair => [earlier[pair.before], later[pair.after]]));
+  const isLeft = ([, thing]: Indexed) => !known.has(thing);
   const changes = [
-    ...asChanges(came, 'came'),
-    ...replaced.map(([old, thing]) => became('text', thing, old.name, thing.name)),
-    ...pairs.flatMap(pair => compare(earlier[pair.before]!, later[pair.after]!)),
-    ...asChanges(gone, 'gone'),
+    ...asChanges(came.filter(isLeft), 'came'),
+    ...[...replaced, ...pairs].flatMap(pair => compare(earlier[pair.before]!, later[pair.after]!)),
+    ...asChanges(gone.filter(isLeft), 'gone'),
     ...findMoved(pairs, later),
     // Where a view closes that filled the window, all of the page comes back, and its news must not get lost in that.
     ...asChanges(uncovered, 'came'),
@@ -90,9 +85,9 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
   if (known) return known;
   const things: Thing[] = [];
   thingsOf.set(nodes, things);
-  const read = (node: OutlineNode, whole: Whole | undefined): void => {
+  const read = (node: OutlineNode, whole: Whole | undefined, around?: string): void => {
     if (typeof node === 'string') {
-      add({ role: 'text', name: node, states: '', whole });
+      add({ role: 'text', name: node, states: '', whole, key: around && `${around} ${node}` });
       return;
     }
     const { role, ref } = node;
@@ -107,9 +102,10 @@ function thingsIn(nodes: readonly OutlineNode[]): Thing[] {
     for (const state of STATES) if (node[state]) states += states ? ` ${state}` : state;
     const value = isField ? { value: cut(String(node.text ?? '')) } : {};
     const isTitled = role === 'generic' && Boolean(node.name);
+    const key = ref && node.text && !isField ? `${ref} ${node.text}` : ref;
     if (name || states || isField || BOXES.has(role))
-      add({ role, name, states, ref, whole: inside, isTitled, ...value });
-    for (const child of childrenOf(node)) read(child, inside);
+      add({ role, name, states, key, whole: inside, isTitled, ...value });
+    for (const child of childrenOf(node)) read(child, inside, ref);
   };
   const add = (thing: Thing): void => {
     thing.name = cut(thing.name);
@@ -156,29 +152,30 @@ const isEqual = (one: Thing, other: Thing): boolean =>
 
 // ---- Which of them are the same ----
 
+const textOf = ({ role, name }: Thing): string => `${role} ${name}`;
+
 function pairUp(earlier: readonly Thing[], later: readonly Thing[], isSameDocument: boolean): Pair[] {
-  const textOf = ({ role, name }: Thing) => `${role} ${name}`;
   const titles = new Map([...titlesOf(earlier), ...titlesOf(later)]);
-  const keys: ((thing: Thing) => string | undefined)[] = [
-    // Of several equal buttons, the one in the same row is the same.
-    thing => thing.whole && `${textOf(thing)} ${thing.whole.texts.join(' ')}`,
-    // What is equal in other rows is not the same, or each page of a list would seem to rewrite the last one.
-    thing => textOf(thing) + (thing.whole ? ` ${titles.get(thing.whole)}` : ''),
-  ];
-  if (isSameDocument) keys.unshift(({ ref }) => ref);
   const pairs: Pair[] = [];
-  let [left, right] = [[...earlier.keys()], [...later.keys()]];
-  for (const keyOf of keys) {
-    const waiting = Map.groupBy(left, index => keyOf(earlier[index]!));
-    for (const after of right) {
-      const key = keyOf(later[after]!);
-      const before = key === undefined ? undefined : waiting.get(key)?.shift();
+  const pairBy = (keyOf: (thing: Thing) => string | undefined): void => {
+    const [left, right] = leftOver(earlier, later, pairs);
+    const waiting = Map.groupBy(left, ([, thing]) => keyOf(thing));
+    for (const [after, thing] of right) {
+      const key = keyOf(thing);
+      const [before] = (key !== undefined && waiting.get(key)?.shift()) || [];
       if (before !== undefined) pairs.push({ before, after });
     }
-    const taken = [new Set(pairs.map(pair => pair.before)), new Set(pairs.map(pair => pair.after))];
-    left = left.filter(index => !taken[0]!.has(index));
-    right = right.filter(index => !taken[1]!.has(index));
+  };
+  if (isSameDocument) {
+    pairBy(({ key }) => key);
+    // Two counters may now show what the other one did. Words that stand elsewhere have been moved there.
+    const isValue = ({ before }: Pair) => contentWords(earlier[before]!.name).length === 0;
+    pairs.push(...findReplaced(earlier, later, pairs, leftOver(earlier, later, pairs)).filter(isValue));
   }
+  // Of several equal buttons, the one in the same row is the same.
+  pairBy(thing => thing.whole && `${textOf(thing)} ${thing.whole.texts.join(' ')}`);
+  // What is equal in other rows is not the same, or each page of a list would seem to rewrite the last one.
+  pairBy(thing => textOf(thing) + (thing.whole ? ` ${titles.get(thing.whole)}` : ''));
   return pairs.toSorted((one, other) => one.after - other.after);
 }
 
@@ -193,9 +190,16 @@ function titlesOf(things: readonly Thing[]): Map<Whole, string | undefined> {
 
 type Indexed = [index: number, thing: Thing];
 
-function leftOver(things: readonly Thing[], paired: number[]): Indexed[] {
-  const known = new Set(paired);
-  return [...things.entries()].filter(([index]) => !known.has(index));
+function leftOver(
+  earlier: readonly Thing[],
+  later: readonly Thing[],
+  pairs: readonly Pair[],
+): [gone: Indexed[], came: Indexed[]] {
+  const [old, now] = [new Set(pairs.map(({ before }) => before)), new Set(pairs.map(({ after }) => after))];
+  return [
+    [...earlier.entries()].filter(([index]) => !old.has(index)),
+    [...later.entries()].filter(([index]) => !now.has(index)),
+  ];
 }
 
 /** Takes out of the list what the other outline has as well, where nobody sees it. */
@@ -214,49 +218,67 @@ function takeOutHidden(things: Indexed[], other: readonly OutlineNode[]): Indexe
   return taken;
 }
 
-/** A text that stands where another of its kind has gone: "Cart 1" for "Cart 0". They are taken out of both lists. */
-function findReplaced(gone: Indexed[], came: Indexed[], pairs: readonly Pair[]): [Thing, Thing][] {
-  const neighbours = new Map(pairs.map(({ before, after }) => [after, before]));
-  const placeOf = (index: number, role: string, earlierIndexOf: (index: number) => number | undefined) => {
-    let at = index - 1;
-    while (at >= 0 && earlierIndexOf(at) === undefined) at -= 1;
-    return `${role} ${at < 0 ? -1 : earlierIndexOf(at)}`;
+/**
+ * A text that stands where another of its kind has gone: "Cart 1" for "Cart 0". Judges take it for a fact that one became the
+ * other, so the place must be certain: nothing else came or went there, or it is a cell of a row that has stayed.
+ */
+function findReplaced(
+  earlier: readonly Thing[],
+  later: readonly Thing[],
+  pairs: readonly Pair[],
+  [gone, came]: readonly [Indexed[], Indexed[]],
+): Pair[] {
+  const counts = [earlier, later].map(things => Map.groupBy(things, textOf));
+  // A button that each entry has says nothing of where one stands.
+  const landmarks = pairs.filter(({ after }) =>
+    counts.every(each => each.get(textOf(later[after]!))?.length === 1),
+  );
+  const rows = new Map<Whole, Whole>();
+  for (const { before, after } of landmarks) {
+    const [old, row] = [earlier[before]!.whole, later[after]!.whole];
+    if (old?.role === 'row' && row?.role === 'row') rows.set(old, old).set(row, old);
+  }
+  const byPlace = (left: readonly Indexed[], things: readonly Thing[], side: keyof Pair) => {
+    const marks = new Map(landmarks.map(pair => [pair[side], pair.before]));
+    let last: number | undefined;
+    const places = things.map(({ whole }, index) => {
+      last = marks.get(index) ?? last;
+      return (whole && rows.get(whole)) ?? last;
+    });
+    return Map.groupBy(
+      // Wherever the pointer rests, a tooltip may come.
+      left.filter(([, { name, role }]) => name && role !== 'tooltip'),
+      ([index]) => places[index],
+    );
   };
-  const stayed = new Set(pairs.map(({ before }) => before));
-  const places = Map.groupBy(gone, ([index, { role }]) =>
-    placeOf(index, role, at => (stayed.has(at) ? at : undefined)),
-  );
-  const news = Map.groupBy(
-    came.filter(([, thing]) => !isWhollyNew(thing, came)),
-    ([index, { role }]) => placeOf(index, role, at => neighbours.get(at)),
-  );
-  const replaced: [Thing, Thing][] = [];
-  for (const [place, things] of news) {
-    const old = places.get(place) ?? [];
-    // Where eleven went and one came, nobody can say whose place it took.
-    if (old.length === things.length) {
-      for (const [index, [, thing]] of things.entries()) {
-        const before = old[index]![1];
-        if (thing.name && !areOther(before, thing)) replaced.push([before, thing]);
-      }
-    }
-  }
-  const isReplaced = new Set(replaced.flat());
-  for (const list of [gone, came]) {
-    list.splice(0, list.length, ...list.filter(([, thing]) => !isReplaced.has(thing)));
-  }
-  return replaced;
+  const places = byPlace(gone, earlier, 'before');
+  return [...byPlace(came, later, 'after')].flatMap(([place, news]) => {
+    const olds = places.get(place) ?? [];
+    const isCertain = olds.length === news.length && (news.length === 1 || typeof place === 'object');
+    const said = Map.groupBy(olds, countedIn);
+    const says = Map.groupBy(news, countedIn);
+    return news.flatMap((each, index) => {
+      const [after, thing] = each;
+      const words = countedIn(each);
+      const [alike, ...others] = (words && said.get(words)) || [];
+      const isOnlyOne = others.length === 0 && says.get(words)!.length === 1;
+      const [before, old] = (isCertain ? olds[index] : isOnlyOne ? alike : undefined) ?? [];
+      return old?.role === thing.role && !areOther(old, thing) ? [{ before: before!, after }] : [];
+    });
+  });
+}
+
+/** What a text counts, be it "1 item" or "2 items". The number of an entry with several texts may be its name. */
+function countedIn([, { name, whole }]: Indexed): string | undefined {
+  const isEntry = whole !== undefined && whole.texts.length > 1;
+  if (isEntry || !/\d/.test(name) || contentWords(name).length === 0) return undefined;
+  return name.replace(/\d[\d.,]*/g, '0').replace(/(\p{L}{4})\p{L}+/gu, '$1');
 }
 
 /** "Align right" does not become "Blur": these are two tools or fields, one after the other in the same place. */
 const areOther = (old: Thing, thing: Thing): boolean =>
   [old, thing].every(({ role, isTitled }) => isTitled || role === 'button' || FIELDS.has(role)) &&
   !contentWords(old.name).some(word => contentWords(thing.name).includes(word));
-
-/** A row that is new takes nobody's place, though another has gone there. */
-function isWhollyNew({ whole }: Thing, came: readonly Indexed[]): boolean {
-  return whole !== undefined && whole.texts.length > 1 && countOf(whole, came) === whole.texts.length;
-}
 
 const countOf = (whole: Whole, things: readonly Indexed[]): number =>
   things.filter(([, thing]) => thing.whole === whole && thing.name).length;

@@ -1,27 +1,21 @@
 // What an action did to the page, in words.
 import type { PageChange } from '../../contracts/browserService.ts';
 
-const MOST_TOLD = 6;
 const LONGEST_TOLD = 100;
 
-/** The first of them. Whoever reads no word of the others takes it that nothing else has changed. */
-export function firstChanges(changes: readonly PageChange[], most: number): PageChange[] {
-  const listed = changes.filter(({ what }) => what !== 'more');
-  const missing = Math.max(0, listed.length - most) + countUnlisted(changes);
-  const more = { what: 'more', role: 'page', name: '', after: `${missing}` } as const;
-  return [...listed.slice(0, most), ...(missing > 0 ? [more] : [])];
-}
+const MORE: PageChange = { what: 'more', role: 'page', name: '' };
 
-export const countUnlisted = (changes: readonly PageChange[]): number =>
-  changes.reduce((sum, { what, after }) => (what === 'more' ? sum + Number(after) : sum), 0);
+export const firstChanges = (changes: readonly PageChange[], most: number): PageChange[] =>
+  firstOf(changes, most, MORE);
 
-export function describeChanges(changes: readonly PageChange[]): string {
-  const told = [...new Set(changes.map(describeChange))];
-  const more = told.length > MOST_TOLD ? [`${told.length - MOST_TOLD} more changes`] : [];
-  return [...told.slice(0, MOST_TOLD), ...more].join('; ');
-}
+export const firstInWords = (told: readonly string[], most: number): string[] =>
+  firstOf([...new Set(told)], most, describeChange(MORE));
 
-function describeChange({ what, role, name, before = '', after = '' }: PageChange): string {
+/** Whoever reads no word of the others takes it that nothing else has changed. */
+const firstOf = <Change>(all: readonly Change[], most: number, more: Change): Change[] =>
+  all.length > most ? [...all.slice(0, most).filter(each => each !== more), more] : [...all];
+
+export function describeChange({ what, role, name, before = '', after = '' }: PageChange): string {
   const [thing, old, now] = [name, before, after].map(text => `"${text.slice(0, LONGEST_TOLD)}"`);
   const kind = ['text', 'generic', 'paragraph'].includes(role) ? '' : `${role} `;
   switch (what) {
@@ -44,6 +38,6 @@ function describeChange({ what, role, name, before = '', after = '' }: PageChang
     case 'download':
       return `the file ${thing} was downloaded`;
     case 'more':
-      return `${after} more changes`;
+      return 'more changes, not listed';
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PageChange } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
+import { formatTransientDomAnnotation } from '../../trace/transientAnnotations.ts';
 import { actionLines } from './evidenceLines.ts';
 
 const click = (label: string, more: Partial<EvidenceAction> = {}): EvidenceAction => ({
@@ -113,14 +114,29 @@ test('a menu that opens is one effect, and hides no other', () => {
   ]);
 });
 
-test('the judge knows how much of an effect is not listed, or what came last would seem not to have come', () => {
+test('the judge knows once that an effect had more to it, or what came last would seem not to have come', () => {
   const changes = Array.from({ length: 15 }, (_, index) => ({
     ...row(`Entry ${index}`),
     role: `kind ${index}`,
   }));
-  const more: PageChange = { what: 'more', role: 'page', name: '', after: '7' };
+  const more: PageChange = { what: 'more', role: 'page', name: '' };
   expect(linesOf(click('Import', { changes: [...changes, more] })).slice(-2)).toEqual([
     '   - kind 11 "Entry 11" appeared',
-    '   - 10 more changes, not listed',
+    '   - more changes, not listed',
   ]);
+});
+
+test('a clock on the page, whose every second is a message that went by, leaves room for what was done', () => {
+  const seconds = Array.from({ length: 5 }, (_, second) => `12:00:0${second}`);
+  const changes = [
+    ...seconds.map((name): PageChange => ({ what: 'came', role: 'status', name })),
+    ...Array.from({ length: 9 }, (_, index) => ({ ...row(`Entry ${index}`), role: `kind ${index}` })),
+    row('Emil 4 61.9', 'gone'),
+  ];
+  const pageSnapshot = seconds
+    .map(name => formatTransientDomAnnotation(name, '(role=span, appeared T+0.0s, lasted 1000ms)'))
+    .join('\n');
+  expect(linesOf(click('Delete', { changes, pageSnapshot })).at(-1)).toBe(
+    '   - row "Emil 4 61.9" disappeared',
+  );
 });

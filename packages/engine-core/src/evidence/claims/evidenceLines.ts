@@ -3,8 +3,7 @@ import { actionsOf, mobileActionsOf } from '../../contracts/actionKinds.ts';
 import type { ClickTarget, PageChange, PageEvents } from '../../contracts/browserService.ts';
 import type { EvidenceAction } from '../../contracts/loop.ts';
 import { clipped, wordsOnly } from '../../reading/words.ts';
-import { getTransientDomAnnotationLines } from '../../trace/transientAnnotations.ts';
-import { countUnlisted, describeChanges } from './changes.ts';
+import { describeChange, firstInWords } from './changes.ts';
 import { contentWords } from './sharedWords.ts';
 
 export interface EvidenceLine {
@@ -43,7 +42,7 @@ export function actionLines(
 ): EvidenceLine[] {
   const deeds = deedsIn(all).map((deed, index) => {
     const name = nameAction(deed.action);
-    const effects = firstEffects(deed);
+    const effects = firstInWords(effectsInWords(deed), MOST_EFFECTS);
     return {
       named: { line: `${index + 1}. ${name}`, told: name },
       effects: effects.map(effect => ({ line: `   - ${effect}`, told: `${name}: ${effect}` })),
@@ -71,12 +70,6 @@ function deedsIn(all: readonly EvidenceAction[]): Deed[] {
     if (action.events) deeds.at(-1)?.events.push(action.events);
   }
   return deeds;
-}
-
-function firstEffects(deed: Deed): string[] {
-  const effects = [...new Set(effectsInWords(deed))];
-  const missing = Math.max(0, effects.length - MOST_EFFECTS) + countUnlisted(deed.action.changes ?? []);
-  return [...effects.slice(0, MOST_EFFECTS), ...(missing > 0 ? [`${missing} more changes, not listed`] : [])];
 }
 
 const DRAGS = actionsOf('drag');
@@ -124,14 +117,14 @@ function nameAddress(url: string | undefined, requested: string | undefined): st
 const ICONS = /\p{Co}/gu;
 const withoutIcons = (text: string): string => text.replace(ICONS, '').trim();
 const isBlank = ({ what, name }: PageChange): boolean =>
-  ['came', 'gone', 'more'].includes(what) && !withoutIcons(name);
+  (what === 'came' || what === 'gone') && !withoutIcons(name);
 
 /** A phone compares its pictures, point by point. A browser's page only has not reacted at once. */
 const TAPS = mobileActionsOf('click');
 const UNMOVED = 'nothing changed, not even looks';
 
 function effectsInWords({ action, events }: Deed): string[] {
-  const { toolName, changes = [], pageSnapshot, error, loss, note, clickTarget, effectObserved } = action;
+  const { toolName, changes = [], error, loss, note, clickTarget, effectObserved } = action;
   const isUnmoved = TAPS.has(toolName) && effectObserved === false && changes.length === 0;
   const effects = [
     ...(loss ? [loss.told] : []),
@@ -140,8 +133,6 @@ function effectsInWords({ action, events }: Deed): string[] {
     ...(note ? [note] : []),
     ...(isUnmoved ? [UNMOVED] : []),
     ...events.flatMap(eventsInWords),
-    // What was there before the action and went is a change like any other.
-    ...getTransientDomAnnotationLines(pageSnapshot).filter(line => !line.includes('now gone')),
   ];
   const told = changesInWords(changes.filter(change => !isBlank(change)));
   return [...effects.map(onOneLine), ...told].map(withoutIcons);
@@ -191,7 +182,7 @@ function changesInWords(changes: readonly PageChange[]): string[] {
   );
   return [...groups.values()].flatMap(group => {
     if (group.length < FEWEST_FOLDED) {
-      const told = Map.groupBy(group, change => onOneLine(describeChanges([change])));
+      const told = Map.groupBy(group, change => onOneLine(describeChange(change)));
       // Whether an entry is new, only their number tells where an earlier one reads the same.
       return [...told].map(([each, { length }]) => (length > 1 ? `${length} × ${each}` : each));
     }
