@@ -5,7 +5,7 @@
 //   const projects = useAtomValue(projectsByRecencyAtom);
 //   const openChat = useSetAtom(openChatTabAction);
 
-export { namingAccounts } from './agents/namingAccounts.ts';
+export { hidingPasswords, namingAccounts } from './agents/namingAccounts.ts';
 export * from './bridge/activityReports.ts';
 export * from './bridge/desktopApi.ts';
 export * from './bridge/telemetry.ts';
@@ -102,7 +102,7 @@ export {
   setAgentOrchestrator,
 } from './chats/turns/chatAgents.ts';
 export { followOtherWindows } from './chats/turns/otherWindowsTurns.ts';
-export { type ChatNews, CUT_OFF, chatNewsAtom, showChatAction } from './chats/turns/turnEndings.ts';
+export { type ChatNews, chatNewsAtom, showChatAction } from './chats/turns/turnEndings.ts';
 export { turnsUnderWayAtom } from './chats/turns/turnsUnderWay.ts';
 export * from './lifeCycle/createProject.ts';
 export * from './lifeCycle/deleteProject.ts';

@@ -166,11 +166,11 @@ async function startDirectTaskTurn(
 // ---- The whole app
 
 async function startBroadFirstTurn(message: Incoming, unknownUrl: string | undefined): Promise<void> {
-  const { runtime, session, text } = message;
+  const { runtime, turn, session } = message;
   await noteRouting(runtime, session, { routingMode: 'mapper_then_coordinator' });
   if (unknownUrl) {
     const invalidUrlText = `The project URL \`${unknownUrl}\` doesn't look like a valid web address — I can't run discovery. Please update it in project settings (something like \`https://your-app.example.com\`) and send another message.`;
-    return discoverAndTest(runtime, session, { url: unknownUrl, request: text, invalidUrlText });
+    return discoverAndTest(runtime, session, { url: unknownUrl, request: turn.goal, invalidUrlText });
   }
   // The model asks for an address, or offers what is worth testing next.
   const earlier = await recallOtherChats(runtime, session);

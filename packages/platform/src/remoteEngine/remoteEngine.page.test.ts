@@ -1,15 +1,15 @@
-import type {
-  ChatMessage,
-  IssueRecord,
-  ProjectMemoryItem,
-  TestPlanRecord,
-  TestPlanV2Run,
+import {
+  type ChatMessage,
+  type IssueRecord,
+  type ProjectMemoryItem,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+  TURN_ENDED,
 } from '@zorvanta/shared-types';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EngineWork } from '../../../../tests/stand/service/engine.ts';
 import { json, silence } from '../../../../tests/stand/service/service.ts';
 import { decideOnIssue } from '../chats/messages/decisions.ts';
-import { TURN_ENDED } from '../chats/messages/messageKinds.ts';
 import { changeChatDraftAction, chatDraftOfSessionAtom, EMPTY_DRAFT } from '../chats/sending/chatDrafts.ts';
 import {
   addOutgoingMessage,

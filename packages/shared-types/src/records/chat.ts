@@ -65,6 +65,12 @@ export interface ChatMessage {
   traceId?: string;
 }
 
+/** The action of a message that tells how a turn ended. */
+export const TURN_ENDED = 'turn_ended';
+
+/** Its `endKind`, if the turn ended with the page that it ran in. No agent announces this one. */
+export const CUT_OFF = 'cut_off';
+
 export type ChatSessionKind = 'assistant_v2' | 'main' | 'self_test' | 'test_case_chat' | 'test_run';
 export type ChatSessionStatus = 'idle' | 'running' | 'error';
 

@@ -1,7 +1,6 @@
 // How turns end, other than as they should: in words for the user, with what can be done about it.
 import { friendlyLlmErrorText, textOf } from '@zorvanta/engine-core';
-import { CUT_OFF } from '@zorvanta/platform';
-import type { ChatMessage } from '@zorvanta/shared-types';
+import { type ChatMessage, CUT_OFF } from '@zorvanta/shared-types';
 
 export interface Ending {
   words: string;

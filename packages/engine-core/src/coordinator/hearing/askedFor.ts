@@ -1,6 +1,6 @@
 // What the user wants at this moment: all of it, with its limits, in their own words. Each message adds to it, takes its
 // place or leaves it as it is. Agents and cards are held against `goal`, which is put together nowhere else.
-import type { ChatMessage } from '@zorvanta/shared-types';
+import { type ChatMessage, CUT_OFF, TURN_ENDED } from '@zorvanta/shared-types';
 import type { AskedFor } from '../../contracts/coordinator.ts';
 import { lastFindingsAt } from '../chat/cards.ts';
 import { isOwnWord, lastWordsIn } from '../chat/said.ts';
@@ -20,11 +20,20 @@ type Request = Pick<Incoming, 'runtime' | 'text' | 'isRepeated'> &
 /** What a reply, a "continue" or a "now on the phone" is about. */
 export const askedBefore = (runtime: LeadAgent): AskedFor[] => [...askedLast(runtime), ...waiting(runtime)];
 
-/** Others stopped working on it when the user wrote on. */
+/** Others stopped working on it when the user wrote on, or closed the window. */
 function askedMeanwhile(runtime: LeadAgent): AskedFor[] {
-  const { isInterrupted, isRequestOpen } = runtime.chat;
-  if (!isInterrupted) return [];
-  return isRequestOpen ? askedBefore(runtime) : waiting(runtime);
+  const { turn, chat } = runtime;
+  const isCutOff = wasCutOff(turn);
+  if (!isCutOff && !chat.isInterrupted) return [];
+  // Who says "thanks" for a card and closes the window has what was asked for.
+  const isOpen = isCutOff ? lastAskedAt(runtime) > lastFindingsAt(turn) : chat.isRequestOpen;
+  return isOpen ? askedBefore(runtime) : waiting(runtime);
+}
+
+/** The user has neither ended that since nor got an answer. */
+function wasCutOff({ messages }: CoordinatorTurn): boolean {
+  const last = messages.findLast(({ role, text = '' }) => role !== 'user' || isStopReply(text));
+  return last?.actionName === TURN_ENDED && last.actionArgs?.endKind === CUT_OFF;
 }
 
 /** The message comes last, unless it only wants the rest to go on. */
@@ -189,9 +198,11 @@ function askedLast({ chat, turn }: LeadAgent): readonly AskedFor[] {
   return last ? [toAsked(last)] : [];
 }
 
+const lastAskedAt = (runtime: LeadAgent): number => askedLast(runtime).at(-1)?.at ?? 0;
+
 /** Written since, and nobody has taken it up. */
 function waiting(runtime: LeadAgent): AskedFor[] {
-  const since = askedLast(runtime).at(-1)?.at ?? 0;
+  const since = lastAskedAt(runtime);
   return unansweredOf(runtime.turn.messages)
     .map(toAsked)
     .filter(({ at }) => at > since);

@@ -105,7 +105,10 @@ export async function takeUpRequest(
   turn.isTimed = read.isTimed === true;
 }
 
-function addedTo({ runtime }: Incoming, decision: TurnPreflightDecision): readonly AskedFor[] | undefined {
+function addedTo(
+  { runtime }: Incoming,
+  decision: Omit<Classification, 'answerMode'>,
+): readonly AskedFor[] | undefined {
   if (decision.concernsRecords) return undefined;
   if (decision.taskMode === 'continuation') return askedBefore(runtime);
   return decision.isInstead ? [] : stillWanted(runtime);
@@ -243,7 +246,8 @@ async function resolveTurnPreflightDecision(
       return { intent, lane: 'answer', answerMode: 'trace', asksForVerdict };
     case 'qa_task': {
       // An agent that is sent out with nothing but "yes" would know nothing.
-      const isWholeTask = scope === 'specific' && !taskMode && !concernsRecords;
+      const isAlone = !concernsRecords && addedTo(message, classification)?.length === 0;
+      const isWholeTask = scope === 'specific' && !taskMode && isAlone;
       const lane = position.isFresh && isWholeTask ? 'explorer_direct' : 'coordinator';
       return { ...classification, answerMode: undefined, lane };
     }

@@ -1,5 +1,10 @@
 // What becomes of a message: who gets it, and what the model knows then.
-import type { AttachmentMeta, ChatMessage, SessionPauseState } from '@zorvanta/shared-types';
+import {
+  type AttachmentMeta,
+  type ChatMessage,
+  type SessionPauseState,
+  TURN_ENDED,
+} from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { textOf } from '../../runtime/runtime.fixture.ts';
 import { type CoordinatorOptions, callTool, newCoordinator, say, TESTED } from '../coordinator.fixture.ts';
@@ -110,6 +115,74 @@ test.each(['SAVE10', 'yes', 'Test the cart'])(
 
     await chat.send('And now?');
     expect(chat.classified).toContain('And now?');
+  },
+);
+
+/** Somebody comes back to a chat whose last message was being worked on, at the given moment, when that ended. */
+async function newChatAfter(
+  messages: string[],
+  labels: Record<string, string>,
+  { endKind = 'cut_off', moment = 'explorer' } = {},
+) {
+  const last = messages.at(-1)!;
+  const begun = Promise.withResolvers<void>();
+  const first = newChat(labels, {
+    async atMoment(name) {
+      if (name !== moment || first.store.messages.findLast(({ role }) => role === 'user')?.text !== last)
+        return;
+      begun.resolve();
+      await new Promise(() => {});
+    },
+  });
+  for (const text of messages.slice(0, -1)) await first.send(text);
+  void first.send(last);
+  await begun.promise;
+  first.restart();
+  const { store } = first;
+  const ending = { id: 'end', sessionId: store.session.id, role: 'system', timestamp: Date.now() } as const;
+  store.messages.push({ ...ending, actionName: TURN_ENDED, actionArgs: { endKind } });
+  const chat = newChat(labels, { store });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'All', prompt: 'Test it' }), say('Done.'));
+  return chat;
+}
+
+test.each([
+  ['And the search', 'QA_TASK_SPECIFIC', 'cut_off', 'Test the settings\nAnd the search'],
+  ['As a guest', 'QA_TASK_SPECIFIC AS_GUEST', 'cut_off', 'Test the settings\nAs a guest'],
+  ['No, the search', 'QA_TASK_SPECIFIC INSTEAD', 'cut_off', 'No, the search'],
+  ['And the search', 'QA_TASK_SPECIFIC', 'user_stopped', 'And the search'],
+])('"%s" (%s), after an earlier task was "%s", means: %s', async (text, label, endKind, goal) => {
+  const labels = { 'Test the settings': 'QA_TASK_SPECIFIC', [text]: label };
+  const chat = await newChatAfter(['Test the settings'], labels, { endKind });
+  await chat.send(text);
+  expect(chat.runtime.turn.goal).toBe(goal);
+});
+
+test('what has its card, or was ended by the user, does not come back after the window was closed', async () => {
+  const labels = { 'Test the settings': 'QA_TASK_SPECIFIC', 'Test the search': 'QA_TASK_SPECIFIC' };
+  const ended = await newChatAfter(['Test the settings'], labels);
+  await ended.send('stop');
+  await ended.send('Test the search');
+  expect(ended.runtime.turn.goal).toBe('Test the search');
+
+  const thanked = await newChatAfter(['Test the settings', 'Thanks'], labels, { moment: 'question' });
+  await thanked.send('Test the search');
+  expect(thanked.runtime.turn.goal).not.toContain('settings');
+});
+
+test.each(['Test the app', 'Test the settings'])(
+  'after "%s" was cut off, an agent looks around before the whole app is tested',
+  async task => {
+    const labels = { 'Test the settings': 'QA_TASK_SPECIFIC', 'Test the app': 'QA_TASK_BROAD' };
+    const chat = await newChatAfter([task], labels);
+    await chat.send('Test the app');
+    const [looked] = chat.runtime.turn.childStates.values();
+    expect(looked?.intent?.area.isDiscovery).toBe(true);
+    // What makes a scope of that knows all that is wanted.
+    const scoping = chat.requests
+      .map(({ prompt }) => textOf(prompt))
+      .find(text => text.includes('is complete.'));
+    expect(scoping).toContain(`Original user request: ${task}\nTest the app`);
   },
 );
 

@@ -1,11 +1,8 @@
-import type { ChatMessage } from '@zorvanta/shared-types';
+import { type ChatMessage, TURN_ENDED } from '@zorvanta/shared-types';
 import { cardNameOf } from './cards.ts';
 
 /** As what a message stands in its chat by itself. */
 export type MessageKind = 'request' | 'answer' | 'card' | 'fallbackOffer' | 'ending';
-
-/** The action of a message that tells how a turn ended. */
-export const TURN_ENDED = 'turn_ended';
 
 const BY_ACTION: Partial<Record<string, MessageKind>> = {
   assistant_v2_fallback_offered: 'fallbackOffer',

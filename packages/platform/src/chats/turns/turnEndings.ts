@@ -1,16 +1,12 @@
 // How a turn ended is a fact of the chat, and stands in it where it happened. The page writes it down: an agent that
 // was lost no longer can.
-import type { ChatMessage } from '@zorvanta/shared-types';
+import { type ChatMessage, TURN_ENDED } from '@zorvanta/shared-types';
 import { atom } from 'jotai';
 import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { durableRecordsAtom } from '../../state/durableRecords.ts';
 import { shownChatAtom } from '../../state/shownChat.ts';
 import { chatNotes } from '../messages/chatNotes.ts';
-import { TURN_ENDED } from '../messages/messageKinds.ts';
-
-/** The turn ended with the page that it ran in. No agent announces this one. */
-export const CUT_OFF = 'cut_off';
 
 export interface TurnEnding {
   endKind: string;

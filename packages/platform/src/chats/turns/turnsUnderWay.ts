@@ -1,11 +1,11 @@
 // Agents run in this page and end with it, unless an engine elsewhere runs them. Each turn is noted while it lasts, so that
 // its chat can tell afterwards that it was cut off, or follow it to its end.
 import { pause } from '@zorvanta/engine-core';
-import { type ChatMessage, newId } from '@zorvanta/shared-types';
+import { type ChatMessage, CUT_OFF, newId } from '@zorvanta/shared-types';
 import { chatRepo } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { durableRecordsAtom } from '../../state/durableRecords.ts';
-import { CUT_OFF, noteTurnEnding } from './turnEndings.ts';
+import { noteTurnEnding } from './turnEndings.ts';
 
 interface TurnUnderWay {
   id: string;
