@@ -30,6 +30,8 @@ export interface ProfileSeedOutcome {
   cookies: number;
   /** With something in their local storage. */
   origins: number;
+  /** Who is signed in by it, where that is known. */
+  account?: string;
 }
 
 export const NO_PROFILE_SEED: Readonly<ProfileSeedOutcome> = { seeded: false, cookies: 0, origins: 0 };
@@ -84,7 +86,8 @@ export async function seedSessionAuthProfile(
   const accounts = await secretsService?.listProjectCredentials?.(projectId);
   if (accounts && isOutdated(profile, accounts)) return NO_PROFILE_SEED;
   session.config = { ...config, ...seed };
-  return outcomeOf(seed);
+  const { account } = profile;
+  return { ...outcomeOf(seed), ...(account && { account }) };
 }
 
 /** Nothing when nobody can be signed in by it. */

@@ -64,6 +64,16 @@ test.each([
   expect((await ended).planResults.map(({ testPlanId }) => testPlanId).join('')).toBe('abcdef');
 });
 
+test('what another plan has changed is no defect for those that run beside it', async () => {
+  const toldIn = async (mode: 'sequential' | 'parallel', ids: string) => {
+    const runPlan = vi.fn<RunPlan>(async () => passed);
+    await runBatch(plansNamed(...ids), runPlan, { mode });
+    return runPlan.mock.calls.filter(([, { otherAgents }]) => otherAgents?.includes('may be theirs')).length;
+  };
+  expect([await toldIn('parallel', 'ab'), await toldIn('parallel', 'a')]).toEqual([2, 0]);
+  expect(await toldIn('sequential', 'ab')).toBe(0);
+});
+
 test('plans for a phone take turns while the others go on', async () => {
   const { runPlan, end, running } = heldRuns();
   const plans = plansNamed(...'abcd').map((plan, place) => ({ ...plan, needsPhone: place < 2 }));

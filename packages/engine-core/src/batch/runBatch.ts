@@ -1,6 +1,7 @@
 // Several plans in one go: in turn, each with what the earlier ones have saved, or a few of them side by side.
 import type { BatchRunRecord, TestPlanRecord, TestPlanRunStatus } from '@zorvanta/shared-types';
 import type { StartRunOptions } from '../contracts/runner.ts';
+import { SHARED_APP } from '../prompts/sharedApp.ts';
 import { BatchSemaphore } from './batchSemaphore.ts';
 
 export interface BatchPlan extends Pick<TestPlanRecord, 'id' | 'title'> {
@@ -111,7 +112,7 @@ function runSideBySide(batch: Batch): Promise<BatchPlanResult[]> {
     browsers.during(async () => {
       if (options.abortSignal?.aborted) return finish(batch, planSeq, { status: 'cancelled' });
       try {
-        return await runOne(batch, planSeq);
+        return await runOne(batch, planSeq, plans.length > 1 ? { otherAgents: SHARED_APP } : {});
       } catch {
         return finish(batch, planSeq, { status: 'error' });
       }

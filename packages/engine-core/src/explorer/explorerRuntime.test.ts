@@ -245,10 +245,13 @@ test.each([
   'who begins with the cookies of an earlier test (%j) knows that its cart may show: %s',
   async (cookies, isTold) => {
     const { explorer, session, script, requests } = newScriptedExplorer();
-    const getProjectProfile = async () => ({ cookies, origins: [] });
+    const getProjectProfile = async () => ({ cookies, origins: [], account: 'Editor' });
     Object.assign(explorer.baseDeps.computerUseService!, { getProjectProfile });
     script(observation, visit, pay, report);
     await explorer.sendMessage(session, 'Test the cart of https://shop.test/');
-    expect(JSON.stringify(requests[0]?.prompt).includes('Other tests have used your browser')).toBe(isTold);
+    const told = JSON.stringify(requests[0]?.prompt);
+    expect(told.includes('Other tests have used your browser')).toBe(isTold);
+    // Its plan may next be run after one of somebody else.
+    expect(told.includes(String.raw`signed in as \"Editor\"`)).toBe(isTold);
   },
 );

@@ -46,6 +46,8 @@ interface ProjectContext {
   knownIssues: IssueRecord[];
   /** The browser begins signed in, with all that earlier tests have left to that account. */
   isSeeded: boolean;
+  /** As whom, where that is known. */
+  seededAs?: string;
 }
 
 export async function runTurn(
@@ -66,8 +68,10 @@ export async function runTurn(
 
   const isFirstMessage = await openConversation(runtime, session, mode, context);
   const beginsAnew = isFirstMessage && !runtime.baseDeps.takesOverPage;
-  const isUsed = runtime.baseDeps.isBrowserUsed || (context.isSeeded && !mode.isMobile);
-  const leftovers = beginsAnew && isUsed ? LEFT_BY_OTHERS : '';
+  const { isBrowserUsed, signedInAs } = runtime.baseDeps;
+  const isUsed = isBrowserUsed || (context.isSeeded && !mode.isMobile);
+  const account = isBrowserUsed ? signedInAs : context.seededAs;
+  const leftovers = beginsAnew && isUsed ? tellLeftovers(account) : '';
   const request: StartRequest = {
     opening: `User request:\n${redactPII(text)}\n${leftovers}`,
     sourceText: runtime.baseDeps.startUrl ?? text,
@@ -112,8 +116,9 @@ export async function runTurn(
   });
 }
 
-const LEFT_BY_OTHERS = `
-Other tests have used your browser before. What they did may still show, such as a sign-in or things in a cart: that is no defect, and no result of yours. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser.
+/** A plan that leaves out who has to sign in is run as whoever was there last. */
+const tellLeftovers = (account = '') => `
+Other tests have used your browser before. What they did may still show, such as a sign-in or things in a cart: that is no defect, and no result of yours. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser${account && `, and yours is signed in as "${account}": if the plan needs an account, it has to sign in as that one first`}.
 `;
 
 const readMode = (session: ChatSession): TurnMode => ({
@@ -147,7 +152,7 @@ async function loadProjectContext(runtime: Explorer, session: ChatSession): Prom
   const { projectId } = session;
   const memoryItems = await baseDeps.memoryRepo.list(projectId);
   const credentials = await hydrateProjectCredentialContext(runtime, session);
-  const { seeded, cookies, origins } = await seedSessionAuthProfile(session, projectId, baseDeps);
+  const { seeded, cookies, origins, account } = await seedSessionAuthProfile(session, projectId, baseDeps);
   if (seeded) runtime.log('info', 'ExplorerRuntime', 'authPrepass:seeded_profile', { cookies, origins });
   const knownIssues = await baseDeps.issuesRepo.list(projectId, { status: TOLD_STATUSES });
 
@@ -164,7 +169,7 @@ async function loadProjectContext(runtime: Explorer, session: ChatSession): Prom
     credentialCount: credentials.length,
     issueCount: issues,
   });
-  return { memoryItems, credentials, knownIssues, isSeeded: seeded };
+  return { memoryItems, credentials, knownIssues, isSeeded: seeded, seededAs: account };
 }
 
 // ---- The conversation

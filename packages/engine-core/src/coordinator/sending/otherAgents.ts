@@ -3,6 +3,7 @@
 import type { ChatMessage, ChildInfo, TracePart } from '@zorvanta/shared-types';
 import { INPUTS, kindOf } from '../../contracts/actionKinds.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
+import { SHARED_APP } from '../../prompts/sharedApp.ts';
 import { ends, textOf } from '../../reading/words.ts';
 import { isFunctionCallPart } from '../../trace/parts.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
@@ -57,7 +58,7 @@ export async function describeOtherAgents(
   const isBeside =
     current.some(child => child !== own && child.endTime === undefined) ||
     (own.background && (later.length > 0 || isOneOfSeveral(runtime)));
-  const told = [...(all.length > 1 ? [HEADING, ...all, LIMITS] : []), ...(isBeside ? [SHARED] : [])];
+  const told = [...(all.length > 1 ? [HEADING, ...all, LIMITS] : []), ...(isBeside ? [SHARED_APP] : [])];
   return withoutTypedSecrets(runtime, told.join('\n'));
 }
 
@@ -74,10 +75,6 @@ const isDiscovery = (child: ChildState | undefined): boolean => child?.intent?.a
 const HEADING = 'THE AGENTS OF THIS TASK, and what each has done in the app:';
 const LIMITS =
   'You need this list only where the user limits how often something may be done ("one order at most"). That is meant for all of you together. What another agent has used up, never do again, unless the user has asked since for the same once more. What is left belongs to the agent whose area it is, and among several to the first of this list: all others do without it, and name in their report what stays untested for that.';
-
-/** Two that fill one cart at once would each report a wrong total. */
-const SHARED =
-  'Other agents work in the app at the same time, perhaps with your account. What appears, changes or goes without your doing may be theirs, and is no defect by itself: look at it once more, best with something that only you have created, and report what is wrong there, too.';
 
 interface Step extends ChatMessage {
   childAgent: ChildInfo;

@@ -53,12 +53,14 @@ export function buildLeftoversSection({ platform }: Pick<RunnerSession, 'platfor
 }
 
 /** With the sign-in that a project keeps comes all else that an earlier test has left in the browser. */
-export const KEPT_SIGN_IN_SECTION = section(
-  'YOUR BROWSER HAS BEEN HERE BEFORE',
-  '- It is still signed in as whoever an earlier test needed. If the plan does not say who is meant, and this account lacks what a step uses, sign in as the listed one that has it before you judge the step, and say so in its note.',
-  '- If the plan tests the sign-in itself, sign out first: who is signed in already has not tried it.',
-  '- A cookie notice, a tour or a hint that was closed then does not come again, and a step that only closes it is done.',
-);
+export const buildKeptSignInSection = ({ beganAs }: { beganAs?: string }): string =>
+  section(
+    'YOUR BROWSER HAS BEEN HERE BEFORE',
+    `- An earlier test has left it signed in as ${beganAs ? `"${beganAs}"` : 'whoever it needed'}. That may have ended, or end at any moment: where the app wants you to sign in again, do so and repeat the step. Only if it happens again is it a defect.`,
+    '- If the plan does not say who is meant, and this account lacks what a step uses, sign in as the listed one that has it before you judge the step, and say so in its note.',
+    '- If the plan tests the sign-in itself, sign out first: who is signed in already has not tried it.',
+    '- A cookie notice, a tour or a hint that was closed then does not come again, and a step that only closes it is done.',
+  );
 
 /** Nobody else looks whether a saved plan does what the user wants today. */
 export const buildUserWordsSection = (words: string): string =>

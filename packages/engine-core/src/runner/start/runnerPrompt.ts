@@ -23,10 +23,10 @@ import {
 } from '../../prompts/runner/plan.ts';
 import {
   buildExecutionSection,
+  buildKeptSignInSection,
   buildLeftoversSection,
   buildRunIntroduction,
   buildUserWordsSection,
-  KEPT_SIGN_IN_SECTION,
   REPORT_SECTION,
   type RunnerSession,
 } from '../../prompts/runner/run.ts';
@@ -79,7 +79,7 @@ export async function buildRunnerPrompt(turn: PlanTurn, facts: PromptFacts): Pro
     buildEmailSection(config, { reader: 'runner', isMobile }),
     buildProjectMemorySection(facts.memoryItems, accounts, credentialToolName(isMobile)),
     buildKnownIssuesSection(facts.knownIssues),
-    run && isSeeded(config) && KEPT_SIGN_IN_SECTION,
+    run && isSeeded(config) && buildKeptSignInSection(run),
     run
       ? buildPlanSection({ ...printed, beganSignedIn: run.beganSignedIn, tokenValues })
       : buildSavedPlanSection(printed),

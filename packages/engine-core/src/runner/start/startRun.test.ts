@@ -12,6 +12,7 @@ import {
   newPlan,
   newRunner,
   type RunnerOptions,
+  StoredWorld,
   say,
 } from '../runner.fixture.ts';
 import { withoutWaiting } from '../verdicts/reports.fixture.ts';
@@ -182,6 +183,23 @@ test('a sign-in is skipped only where it tests nothing, and never for another ac
     beganSignedIn: false,
     mayKeepProfile: false,
   });
+});
+
+// Whoever points the project's sign-in at another account wants the other plans tried with that one.
+test('a plan that names nobody goes on as whoever has signed in last, whomever it has passed as', async () => {
+  const question = () => callTool('return_answer', { begins: 'either' });
+  const store = new StoredWorld({ persistBrowserProfile: true });
+  for (const name of ['Standard', 'Premium']) store.credentials.set(name, { secret: `slow-${name}-7` });
+  for (const account of ['Standard', 'Premium']) {
+    const runner = newRunner({ store, question });
+    const cookie = { name: 'session', value: account, domain: 'shop.test', path: '/' };
+    runner.runtime.baseDeps.computerUseService.getProjectProfile = async () =>
+      ({ account, login: account, cookies: [cookie], origins: [] }) as never;
+    runner.script(HONEST_RUN);
+    expect(await runner.run()).toMatchObject({ status: 'passed' });
+    expect(runner.app.requests[0]!.config.seedCookies).toEqual([expect.objectContaining({ value: account })]);
+    expect(runner.runtime.systemPromptText).toContain(`signed in as "${account}"`);
+  }
 });
 
 // ---- Time

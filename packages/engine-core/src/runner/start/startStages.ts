@@ -37,10 +37,12 @@ interface Stage {
 const PHONE_PATIENCE_MS = 300_000;
 const A_DAY_MS = 86_400_000;
 const OPTIONAL_PATIENCE_MS = 5000;
+/** A model may have to read them first. */
+const ANSWERS_PATIENCE_MS = 30_000;
 
 /** In this order. A stage that books the run is the last one. */
 const STAGES: readonly Stage[] = [
-  { name: 'earlier answers', work: takeAnswers, isOptional: true },
+  { name: 'earlier answers', work: takeAnswers, isOptional: true, limitMs: ANSWERS_PATIENCE_MS },
   { name: 'opening message', work: postOpening },
   { name: 'steps', work: ({ run }) => blockEmptyPlan(run) },
   { name: 'upload asset preflight', work: ({ run }) => blockMissingFiles(run) },
@@ -152,10 +154,11 @@ async function loadKnownIssues(opening: Opening): Promise<void> {
 
 async function findEarlierRuns({ run }: Opening): Promise<void> {
   const { id, testPlanId } = run.record;
-  // Whoever drafts a plan in a chat has carried it out there.
-  run.hasRunBefore = run.authoredPlan.sourceSessionId !== undefined;
+  // Also if the store does not answer.
+  run.hasRunBefore = true;
   const latest = (await run.runtime.baseDeps.testPlanV2RunRepo.list?.(testPlanId, 2)) ?? [];
-  run.hasRunBefore ||= latest.some(other => other.id !== id);
+  // Whoever drafts a plan in a chat has carried it out there.
+  run.hasRunBefore = run.authoredPlan.sourceSessionId !== undefined || latest.some(other => other.id !== id);
 }
 
 // ---- The session
@@ -217,9 +220,13 @@ async function configureSession(opening: Opening): Promise<void> {
 
 /** Where the browser would bring a sign-in along that the plan has no use for. */
 async function forgetSignIn(opening: Opening): Promise<void> {
-  const { run, signIn } = opening;
+  const { run, signIn, profile } = opening;
   const { config } = run.session;
-  if (!isSeeded(config) || !(await beginsSignedOut(run, signIn))) return;
+  if (!isSeeded(config)) return;
+  if (!(await beginsSignedOut(run, signIn))) {
+    run.beganAs = profile?.account;
+    return;
+  }
   run.session = {
     ...run.session,
     config: { ...config, seedCookies: undefined, seedLocalStorage: undefined },

@@ -21,6 +21,8 @@ const PLAN = newPlan([
   { type: 'action', text: 'Click "Orders"' },
 ]);
 const ENTER = ['type_project_credential_at', { credentialName: 'Ada' }] as const;
+// Also a card's code, a key or the password of a user that an admin adds.
+const ENTER_CODE = ['type_text_at', { label: 'Password of the new user', text: 'slow-mornings-7' }] as const;
 const click = (label: string) => ['click_at', { label }] as const;
 const next = (stepIndex: number) => ['signal_step', { stepIndex }] as const;
 
@@ -49,6 +51,7 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
   ['signs in', [ENTER, click('Sign in')], ['Ada']],
   ['signs out again', [ENTER, click('Sign in'), click('Log out')], []],
   ['signs in anew', [ENTER, click('Sign in'), click('Log out'), ENTER, click('Sign in')], ['Ada']],
+  ['fills another password field then', [ENTER, click('Sign in'), ENTER_CODE, click('Orders')], ['Ada']],
   ['never signs in', [click('Sign in')], []],
 ])(
   'the browser is kept for later runs when somebody is signed in: a run that %s',

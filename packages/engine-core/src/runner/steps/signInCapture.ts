@@ -106,14 +106,10 @@ function endedSignedIn(run: PlanRun): boolean {
 }
 
 async function keepProfile(run: PlanRun): Promise<void> {
-  const { runtime, session, plan } = run;
-  const { baseDeps } = runtime;
+  const { runtime, session, plan, beganAs } = run;
   const { projectId } = session;
-  const account =
-    signInOf(run).account ||
-    accountOfSetup(plan) ||
-    (await baseDeps.computerUseService.getProjectProfile?.(projectId))?.account;
-  const outcome = await captureProjectBrowserProfile(session.id, projectId, baseDeps, account);
+  const account = signInOf(run).account || accountOfSetup(plan) || beganAs;
+  const outcome = await captureProjectBrowserProfile(session.id, projectId, runtime.baseDeps, account);
   const isUnavailable = outcome.reason === 'unavailable';
   const event = `authPrepass:${isUnavailable ? 'capture_unavailable' : 'captured_profile'}`;
   runtime.log(isUnavailable ? 'warn' : 'info', 'RunnerRuntime', event, { projectId, ...outcome });
