@@ -72,7 +72,7 @@ export * from './llm/modelFactory.ts';
 export * from './llm/providerFallback.ts';
 export * from './memory/memoryDedup.ts';
 export * from './memory/recallContext.ts';
-export { resolveSavedPlanInitialUrl } from './plans/planAddresses.ts';
+export { movedTo, resolveSavedPlanInitialUrl } from './plans/planAddresses.ts';
 export { criteriaOf } from './plans/planCriteria.ts';
 export * from './plans/planFileAssets.ts';
 export * from './prompts/section.ts';

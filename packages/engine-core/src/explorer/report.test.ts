@@ -536,29 +536,35 @@ test('an agent hears halfway of what it has only seen, and a long run is not sen
   expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
 });
 
-test('a fault that stands in the summary alone is filed or taken back, and the agent hears of it once', async () => {
-  const fault = 'The code SAVE10 is not applied.';
-  const asked: string[] = [];
-  const model = fakeModel(async ({ prompt }) => {
-    const question = JSON.stringify(prompt);
-    asked.push(question);
-    return modelAnswer(callTool('return_answer', { faults: [faultIn(question, 'SAVE10')] }));
-  });
-  // Only by that some sentences tell of one.
-  const planRequest = { texts: ['SAVE10 must work'] };
-  const deps = { model, supervisorService: {} as never, planRequest };
-  const { runtime, answerTo } = newExplorer({ deps });
-  const summary = `Adding a lamp works. ${fault}`;
-  const first = await answerTo('assistant_v2_report', report({ summary }));
-  expect(first).toMatchObject({
-    status: 'unfiled_faults',
-    instruction: expect.stringMatching(/^Your report tells .*: "The code SAVE10 is not applied." If it/),
-  });
-  expect(await answerTo('assistant_v2_report', report({ summary }))).toEqual({ status: 'ok' });
-  const questions = asked.filter(prompt => prompt.includes('Filed issues'));
-  expect(questions).toEqual([expect.stringContaining(planRequest.texts[0]!)]);
-  expect(runtime.getResult().isSummaryClear).toBeUndefined();
-});
+test.each([
+  ['done', 'ok'],
+  ['needs_user', 'awaiting_user_reply'],
+])(
+  'a fault that stands in the summary alone (%s) is filed or taken back, and the agent hears of it once',
+  async (status, end) => {
+    const fault = 'The code SAVE10 is not applied.';
+    const asked: string[] = [];
+    const model = fakeModel(async ({ prompt }) => {
+      const question = JSON.stringify(prompt);
+      asked.push(question);
+      return modelAnswer(callTool('return_answer', { faults: [faultIn(question, 'SAVE10')] }));
+    });
+    // Only by that some sentences tell of one.
+    const planRequest = { texts: ['SAVE10 must work'] };
+    const deps = { model, supervisorService: {} as never, planRequest };
+    const { runtime, answerTo } = newExplorer({ deps });
+    const words = { status, summary: `Adding a lamp works. ${fault}`, question: 'Which card shall I use?' };
+    const first = await answerTo('assistant_v2_report', report(words));
+    expect(first).toMatchObject({
+      status: 'unfiled_faults',
+      instruction: expect.stringMatching(/^Your report tells .*: "The code SAVE10 is not applied." If it/),
+    });
+    expect(await answerTo('assistant_v2_report', report(words))).toEqual({ status: end });
+    const questions = asked.filter(prompt => prompt.includes('Filed issues'));
+    expect(questions).toEqual([expect.stringContaining(planRequest.texts[0]!)]);
+    expect(runtime.getResult().isSummaryClear).toBeUndefined();
+  },
+);
 
 test('no judge reads a report that comes back anyway, and the next one is read', async () => {
   const read: string[] = [];

@@ -61,6 +61,8 @@ const GATES: readonly ReportGate[] = [
   askAboutEmptyInbox,
   requireCredentialRoles,
   pinUserTexts,
+  // Nobody reads the rest of a question, and whoever goes on after the answer does not know it.
+  (runtime, report) => (report.status === 'needs_user' ? askAboutUnfiledFaults(runtime, report) : undefined),
   askUser,
   requirePassedChecks,
   requireDeeds,

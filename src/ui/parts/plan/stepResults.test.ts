@@ -195,6 +195,12 @@ test.each<[what: string, steps: PlanStep[], ran: (PlanStep | undefined)[], expec
   ['a new action at the end', [OPEN, LOOK, PAY], [OPEN, LOOK], true],
   ['a new check', [OPEN, LOOK], [OPEN], true],
   ['other words', [OPEN, { ...PAY, text: 'Empty the cart' }, LOOK], [OPEN, PAY, LOOK], true],
+  [
+    'another file',
+    [{ ...PAY, fileAssets: [{ storedPath: 'b', originalName: 'b.pdf' }] }],
+    [{ ...PAY, fileAssets: [{ storedPath: 'a', originalName: 'a.pdf' }] }],
+    true,
+  ],
   ['another expectation', [{ ...LOOK, criteria: [{ check: 'It is €5' }] }], [LOOK], true],
   ['a check behind another action', [OPEN, LOOK, PAY], [OPEN, PAY, LOOK], true],
   ['two actions in another order', [PAY, OPEN, LOOK], [OPEN, PAY, LOOK], true],

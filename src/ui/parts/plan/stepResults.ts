@@ -1,11 +1,12 @@
 // Which result of a run belongs to which step of its plan. The plan may have changed since.
+import { movedTo, resolveSavedPlanInitialUrl } from '@zorvanta/engine-core';
 import {
+  deedOf,
   displayedStepStatus,
   matchInOrder,
   type PlanStep,
   STEP_STRICTNESS,
   type TestPlanV2StepResult,
-  textWithInput,
 } from '@zorvanta/shared-types';
 
 export type StepResultMap = ReadonlyMap<number, TestPlanV2StepResult>;
@@ -76,8 +77,7 @@ const isOutdatedPass = (step: PlanStep, result: TestPlanV2StepResult): boolean =
 
 /** Whether a step says something else than when it ran. How it signs in may change without that. */
 export const isRewritten = (ran: PlanStep, step: PlanStep): boolean =>
-  ran.type !== 'setup' &&
-  (textWithInput(ran) !== textWithInput(step) || expectationsOf(ran) !== expectationsOf(step));
+  ran.type !== 'setup' && (deedOf(ran) !== deedOf(step) || expectationsOf(ran) !== expectationsOf(step));
 
 const expectationsOf = ({ criteria = [] }: PlanStep): string =>
   JSON.stringify(criteria.map(({ check, expectedValue }) => [check, expectedValue]));
@@ -109,6 +109,13 @@ export function hasPlanChangedSince(
   if (stepsAsExecuted(results).length > 0) return placed.size < steps.length;
   const leftOut = Math.max(...results.map(({ stepIndex }) => stepIndex)) - results.length;
   return Math.max(...placed.keys()) + 1 - placed.size > leftOut;
+}
+
+/** As a run elsewhere has carried them out: on staging, the app has another address in each of them. */
+export function stepsAt(place: string | undefined, steps: readonly PlanStep[]): readonly PlanStep[] {
+  const own = URL.parse(resolveSavedPlanInitialUrl(undefined, { steps: [...steps] }) ?? '');
+  const there = URL.parse(place ?? '');
+  return own && there ? movedTo(steps, own, there) : steps;
 }
 
 /** Older results may lack their number. */

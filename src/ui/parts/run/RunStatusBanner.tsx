@@ -1,4 +1,4 @@
-import { llmAccessAtom } from '@zorvanta/platform';
+import { foreignHostOf, llmAccessAtom } from '@zorvanta/platform';
 import type { PlanStep, TestPlanV2Run } from '@zorvanta/shared-types';
 import { useAtomValue } from 'jotai';
 import { Play } from 'lucide-react';
@@ -17,7 +17,9 @@ export function useRunOutcome(
   planSteps?: readonly PlanStep[],
 ): RunOutcome {
   const hasManagedKey = useAtomValue(llmAccessAtom).mode === 'managed';
-  return describeRun(run, { isLost, hasManagedKey, planSteps });
+  const outcome = describeRun(run, { isLost, hasManagedKey, planSteps });
+  const host = planSteps && foreignHostOf(run);
+  return host ? { ...outcome, title: `${outcome.title} at ${host}` } : outcome;
 }
 
 /** Marks on the steps explain a verdict. Whatever else ended a run needs words. */

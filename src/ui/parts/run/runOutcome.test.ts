@@ -130,6 +130,21 @@ test('a failure is told as one of the steps that ran, whatever their numbers are
   expect(outcomeOf(open, look, pay, leave)).toBe('Test failed. Failed: step 2. It is empty');
 });
 
+test.each([
+  ['failed', 'It is open', 'Test failed'],
+  ['failed', 'It is full', 'Failed before the plan was changed'],
+  ['passed', 'It is open', 'Passed before the plan was changed'],
+] as const)('a plan that has %s on staging, and now expects "%s": %s', (status, expected, told) => {
+  const stepsIn = (host: string, check: string): PlanStep[] => [
+    { type: 'action', text: `Open https://${host}/cart` },
+    { type: 'verify', text: 'Look', criteria: [{ check }] },
+  ];
+  const ran = stepsIn('staging.shop.test', 'It is open');
+  const stepResults = results('passed', status).map((result, place) => ({ ...result, step: ran[place] }));
+  const run = { status, stepResults, place: 'https://staging.shop.test' };
+  expect(describeRun(run, { planSteps: stepsIn('shop.test', expected) }).title).toBe(told);
+});
+
 const STATUSES = ['passed', 'failed', 'blocked', 'error', 'cancelled', 'running'] as const;
 const [PASSED, WARNED] = ['passed: Test passed', 'warning: Test passed with warnings'];
 const [FAILED, ISSUE] = ['failed: Test failed', 'failed: Blocked by a reported issue'];

@@ -15,14 +15,14 @@ import {
   type TestPlanV2StepResult,
 } from '@zorvanta/shared-types';
 import { type StepFailureLine, stepFailureLines } from '../plan/stepGrades.ts';
-import { hasPlanChangedSince } from '../plan/stepResults.ts';
+import { hasPlanChangedSince, stepsAt } from '../plan/stepResults.ts';
 import { type RunMark, VERDICTS } from './runMarks.ts';
 import { formatStepResultSummary } from './stepCounts.ts';
 
 /** What is read of a run to tell how it ended. */
 export type EndedRun = Pick<
   TestPlanV2Run,
-  'status' | 'terminationReason' | 'supersededByRunId' | 'stepResults' | 'errorMessage' | 'summary'
+  'status' | 'terminationReason' | 'supersededByRunId' | 'stepResults' | 'errorMessage' | 'summary' | 'place'
 >;
 
 export interface RunCircumstances {
@@ -125,7 +125,8 @@ export function describeRun(run: EndedRun, circumstances: RunCircumstances = {})
   const isOfOldPlan =
     planSteps !== undefined &&
     (hasFailed || hasPassed(verdict)) &&
-    hasPlanChangedSince(planSteps, run.stepResults, hasFailed);
+    // A pass on staging proves nothing of the plan's own place. A failure there is none of other steps.
+    hasPlanChangedSince(hasFailed ? stepsAt(run.place, planSteps) : planSteps, run.stepResults, hasFailed);
   const title = isOfOldPlan && hasFailed ? 'Failed before the plan was changed' : runTitle(run, isLost);
   if (isSuperseded(run)) return { mark, title, text: 'Superseded by an automatic retry' };
   if (verdict === 'running') return { mark, title, text: '' };

@@ -145,6 +145,19 @@ test('a failed step shows the page of its own run, also when the chat is about t
   await expect.element(picture).toHaveAttribute('src', screenshotUrl);
 });
 
+test('a plan that has failed on staging says where, and not that somebody has changed it', async () => {
+  const stepsIn = (host: string): PlanStep[] => [
+    { type: 'action', text: `Open https://${host}/cart` },
+    STEPS[2]!,
+  ];
+  const { id } = await openPlan('The cart on staging', stepsIn('shop.test'));
+  const stepResults = sampleResults(stepsIn('staging.shop.test'), 'failed', 'It shows 2 items.');
+  const run = { id: 'on-staging', testPlanId: id, projectId, status: 'failed' as const, stepResults };
+  await storeRun(sampleRun({ ...run, place: 'https://staging.shop.test', createdAt: Date.now() }));
+  const banner = page.getByTestId('run-status-banner-failed');
+  await expect.element(banner.getByText(/^Test failed at staging\.shop\.test/).first()).toBeVisible();
+});
+
 test('a verdict leads to the step that failed, which is no failure any more once it says something else', async () => {
   const pages = Array.from(
     { length: 40 },

@@ -154,3 +154,38 @@ test('a pass on production says nothing to whoever tests on staging, where the p
   await chat.runtime.sendMessage(session, 'Test the search');
   expect(findingsIn(chat)[0]?.data.verdict.recommendation).toBe('conditional_ship');
 });
+
+test.each(['https://staging.shop.test', 'http://localhost:3000'])(
+  'found on %s and called fixed: that production never had it shows no fix',
+  async found => {
+    const production = 'https://shop.test';
+    const chat = newCoordinator({
+      config: { initialUrl: found },
+      question(prompt) {
+        if (prompt.includes('has a known defect')) return say('GONE');
+        if (!prompt.includes('exactly one token')) return undefined;
+        const isFixed = prompt.includes('I fixed the total');
+        return say(isFixed ? 'QA_TASK_SPECIFIC FIXED TEST_AT_1 SAME_APP_AS_0' : 'QA_TASK_SPECIFIC');
+      },
+      explorer() {
+        const isFirst = findingsIn(chat).length === 0;
+        const url = `${isFirst ? found : production}/cart`;
+        const steps = TESTED.with(1, callTool('navigate', { url, intent: 'See it', screen: 'Home' }));
+        return isFirst ? steps.toSpliced(2, 0, reportIssue) : steps;
+      },
+    });
+    await chat.runtime.sendMessage(chat.session, 'Test the cart');
+    // The fake browser shows the same address wherever it is.
+    for (const issue of chat.store.issues.values()) issue.url = `${found}/cart`;
+    chat.script(
+      callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }),
+      say('Done.'),
+    );
+    await chat.runtime.sendMessage(chat.session, `I fixed the total. Does ${production} have it too?`);
+    expect(findingsIn(chat)[1]?.data).toMatchObject({
+      places: ['shop.test'],
+      verdict: { recommendation: 'conditional_ship' },
+      reported_issues: [{ title: 'The total is wrong' }],
+    });
+  },
+);

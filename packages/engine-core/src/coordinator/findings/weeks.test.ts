@@ -188,7 +188,7 @@ class Week {
 
   /** As a model does that reads well. */
   #answer(prompt: string, tool = ''): Answer | undefined {
-    if (prompt.includes('known defect')) {
+    if (prompt.includes('has a known defect')) {
       const defect = defectIn(prompt.split('The defect:')[1]?.split('\n')[0])!;
       if (!prompt.includes(`I used ${defect.area}`)) return say('UNCLEAR');
       if (this.#present.has(defect) && this.#shows(defect)) return say('STILL_THERE');
