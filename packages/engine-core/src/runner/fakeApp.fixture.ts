@@ -109,8 +109,7 @@ export class FakeApp {
   #type(field: string, text: string): Partial<EnvState> {
     this.focused = field;
     this.typed.set(field, text);
-    const ofPassword = /password/i.test(field) && { inputType: 'password' };
-    return { metadata: { typedIntoField: field, valueAfter: text, ...ofPassword } };
+    return { metadata: { typedIntoField: field, valueAfter: text } };
   }
 
   /** Like a page whose file input is behind a drop zone, once a click has shown it. */

@@ -34,7 +34,7 @@ export async function saveSteps(
     const merged = mergeEditedSteps(draft, stored.steps, isSeen);
     const named = findNamedFiles(merged ?? [], attached).map(step => nameProjectFiles(step, files));
     const steps = attachProjectFilesToSteps(named, files);
-    fault = faultInFiles(steps, stored.steps);
+    fault = faultInFileLines(steps, stored.steps);
     unseen = merged ? undefined : stored;
     return merged && !fault ? { steps } : undefined;
   });
@@ -44,16 +44,18 @@ export async function saveSteps(
   throw new Error('The same steps were changed elsewhere since you began to write. Yours are kept here.');
 }
 
-function faultInFiles(steps: readonly PlanStep[], stored: readonly PlanStep[]): string | undefined {
+function faultInFileLines(steps: readonly PlanStep[], stored: readonly PlanStep[]): string | undefined {
   const written = steps.filter(step => !stored.includes(step));
   const [unknown] = unknownFiles(written);
   if (unknown) {
     return `There is no file "${unknown}". Attach it to the message box of this plan, and save again. Each file has a line of its own.`;
   }
-  const step = written.find(each => otherFileIn(each, stored));
-  return step
-    ? `Step ${steps.indexOf(step) + 1} speaks of "${otherFileIn(step, stored)}", but below it stands "${fileLinesOf(step)[0]}". Change that line, or name its file in the step, too.`
-    : undefined;
+  for (const step of written) {
+    const other = otherFileIn(step, stored);
+    if (other)
+      return `Step ${steps.indexOf(step) + 1} speaks of "${other}", but below it stands "${fileLinesOf(step)[0]}". Change that line, or name its file in the step, too.`;
+  }
+  return undefined;
 }
 
 /** They stand in the text, so that each run gets them as they are by then. */

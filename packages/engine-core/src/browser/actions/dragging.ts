@@ -66,7 +66,8 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
     const isTakenIn = seen !== undefined && (seen.opaque || seen.frame !== from.frame);
     const hasMoved = from.opaque || isTakenIn || (await askPage(from.frame, 'hasDragged').catch(() => true));
     // Who has no name for an empty column names its heading, where most boards take nothing, but cards make way before.
-    if (hasMoved && !(isHeading(seen) && !isHeading(from))) return {};
+    const isOnHeading = isHeading(seen) && !isHeading(from);
+    if (hasMoved && !isOnHeading) return {};
     const note = hasMoved
       ? `${from.name} was let go on a heading, so it may now stand where the drag went past. If that is not where you meant, try a point in the space below the heading.`
       : `Nothing has moved: after the drag, ${from.name} is where it was before. What has a handle, such as ☰ or ⠿, moves only by that. If it was let go on a heading, try a point in the space below it.`;
