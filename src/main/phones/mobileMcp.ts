@@ -120,8 +120,8 @@ export class MobileMcpService {
   }
 
   getActiveDevice(sessionId: string): ActiveDevice {
-    const { deviceId = null, avdName = null, platform = null } = this.#phones.get(sessionId) ?? {};
-    return { deviceId, avdName, platform };
+    const { deviceId = null, avdName = null, platform = null, trail } = this.#phones.get(sessionId) ?? {};
+    return { deviceId, avdName, platform, app: trail?.app };
   }
 
   async callTool(

@@ -68,6 +68,7 @@ test('two sessions start the virtual device once, and the second finds the app a
     deviceId: phone.serial,
     avdName: phone.avdName,
     platform: 'android',
+    app: SHOP_APP,
   });
 });
 

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { EnvState } from '../contracts/browserService.ts';
 import type { IMobileActionExecutor } from '../contracts/loop.ts';
+import { loginsNamedIn } from '../scope/ownLogins.ts';
 import { fakeBrowser, startAgent } from './agent.fixture.ts';
 import { observed } from './observed.fixture.ts';
 
@@ -90,6 +91,36 @@ test('a phone opens only addresses that the user has named, and gets a stored pa
   ]);
   expect(execute).toHaveBeenCalledTimes(5);
 });
+
+test.each([
+  ['com.shop', [], 'ok'],
+  ['com.other', [], 'error'],
+  ['com.other', ['the login of the phone app com.other'], 'ok'],
+  // Some phones do not tell.
+  [undefined, [], 'ok'],
+])(
+  'a stored password for com.shop, typed into %s, where the user has allowed %j: %s',
+  async (app, secretHosts, status) => {
+    const execute = vi.fn<IMobileActionExecutor['execute']>(async () => ({
+      ...observed({}),
+      response: { status: 'ok' },
+    }));
+    const phone = { execute, look: async () => ({ screenshot: '', url: '' }) };
+    const { act, host } = startAgent({ browser: fakeBrowser().browser, phone });
+    host.readUserPlaces = async () => ({ hosts: [], files: [], secretHosts });
+    const baseDeps = {
+      authorship: {
+        isOwnPhoneApp: async (_projectId: string, identifier: string) => identifier === 'com.shop',
+      },
+      mobileMcpService: { getActiveDevice: async () => ({ deviceId: 'R5', app }) },
+    };
+    Object.assign(host, { baseDeps });
+    const { response } = await act('mobile_type_credential', { credentialName: 'dana' });
+    expect([response.status, execute.mock.calls.length]).toEqual([status, status === 'ok' ? 1 : 0]);
+    const question = /"(Are .*?\?)"/.exec(String(response.error))?.[1] ?? '';
+    expect(loginsNamedIn(question)).toEqual(status === 'ok' ? [] : [`the login of the phone app ${app}`]);
+  },
+);
 
 test('where the app’s own mail leads belongs to the test like what the user has named for it', async () => {
   const { browser, requests } = fakeBrowser();

@@ -12,11 +12,12 @@ import type {
   ToolCallContext,
   ToolCallResult,
 } from '../contracts/loop.ts';
-import type { RuntimeHooks } from '../contracts/runtime.ts';
+import type { BaseDeps, RuntimeHooks } from '../contracts/runtime.ts';
 import type { LogLevel } from '../contracts/sink.ts';
 import { unlessAborted } from '../ground/abort.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isFileProtocolUrl } from '../scope/navigationScope.ts';
+import { loginOf } from '../scope/ownLogins.ts';
 import { isNamedAddress, placesIn } from '../scope/userPlaces.ts';
 import { isBrowserAction } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
@@ -38,6 +39,7 @@ import {
 export interface ActionPathsHost
   extends EmailHost,
     Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'> {
+  readonly baseDeps?: Pick<BaseDeps, 'authorship' | 'mobileMcpService'>;
   readonly emailState: EmailHost['emailState'] & { readonly mailedLinks?: ReadonlySet<string> };
   readonly unattendedRun: boolean;
   readonly conversationTrace: readonly TraceEntry[];
@@ -140,7 +142,7 @@ export class ActionPaths {
     if (verbatimInputSource && message) message.actionArgs = { ...message.actionArgs, verbatimInputSource };
     if (response.status === 'error' && typeof response.error === 'string')
       host.onBrowserActionError(name, response.error);
-    host.typedValues.noteCredentialTyped(name, response);
+    host.typedValues.noteCredentialTyped(name, response, call.args.credentialName);
     if (drainResult) this.#logDrain(drainResult, call, context);
     this._lastNavPageSettled = observation.metadata?.pageSettled ?? this._lastNavPageSettled;
     this._lastCanvasDominant = observation.canvasDominant === true;
@@ -166,11 +168,13 @@ export class ActionPaths {
     const call = complete(given);
     const { name, args } = call;
     const { id: sessionId, projectId, config } = context.session;
-    const refusal = await this.#refuseOnPhone(call, context.session);
+    const places = kindOf(name) === 'secret' ? await this.#openPlaces(context.session) : undefined;
+    const refusal =
+      (await this.#refuseOnPhone(call, context.session)) ??
+      (places && (await this.#refuseApp(context.session, places)));
     if (refusal) return { response: { status: 'error', error: refusal } };
     const milestone = { toolName: name, isMobile: true, iteration: context.iteration };
     host.turnFacts.recordStartupMilestone('first_browser_tool_dispatched', milestone);
-    const places = kindOf(name) === 'secret' ? await this.#openPlaces(context.session) : undefined;
     const execution = await unlessAborted(host.runAbortSignal, () =>
       executor.execute(sessionId, name, args, projectId, config, {
         intent: intentOf(args),
@@ -209,6 +213,22 @@ export class ActionPaths {
     return isSecret
       ? `The phone shows ${place}, for which the secret was not stored, so it was not typed. Go back to the app under test by mobile_launch_app.`
       : `The user has not named ${place}, so it was not opened. Tap the link in the app that leads there, or ask the user for the address if the task needs it.`;
+  }
+
+  /** Others may name another app than the user's accounts are for, in the project or in the plan that is run. */
+  async #refuseApp(
+    { id, projectId }: ChatSession,
+    { secretHosts = [] }: UserPlaces,
+  ): Promise<string | undefined> {
+    const { authorship, mobileMcpService } = this.#host.baseDeps ?? {};
+    const { app } = (await mobileMcpService?.getActiveDevice(id)) ?? {};
+    if (!app || !authorship?.isOwnPhoneApp) return undefined;
+    const login = loginOf(app);
+    const isOwn =
+      secretHosts.includes(login) || (await authorship.isOwnPhoneApp(projectId, app).catch(() => false));
+    return isOwn
+      ? undefined
+      : `The phone shows ${login}, for which the secret was not stored, so it was not typed. That is no fault of the app. Ask the user in these words: "Are the project's accounts for ${login}?" Until the user has said so, there is no verdict on what lies behind it.`;
   }
 
   #learnFromScreen(call: ToolCall, { session }: ToolCallContext, result: ToolCallResult): void {

@@ -1,7 +1,7 @@
 // What a phone lists is without stored secrets. Its pictures get boxes in the same places.
 import { standInsIn } from '../browser/guards/typedSecrets.ts';
 import type { Rectangle, ScreenElement, ScreenSize } from '../contracts/mobileService.ts';
-import { areaOf, isWithin } from './phoneThings.ts';
+import { areaOf, isWithin, thingsOf } from './phoneThings.ts';
 import { drawOnCanvas } from './tapIndicator.ts';
 
 export interface SecretsOnScreen {
@@ -9,7 +9,12 @@ export interface SecretsOnScreen {
   standIns: string[];
   /** Where the secrets stand, as shares of the screen's sides. */
   boxes: Rectangle[];
+  /** For live pictures also where only dots stand for one: a tap on "Show password" is seen before the next look. */
+  liveBoxes: Rectangle[];
 }
+
+/** What a field shows in place of a password. */
+export const DOTS = /^[•*●]+$/;
 
 export function findSecrets(elements: readonly ScreenElement[], screen: ScreenSize): SecretsOnScreen {
   const isShown = (element: ScreenElement) => !element.covered && areaOf(element) !== undefined;
@@ -19,11 +24,17 @@ export function findSecrets(elements: readonly ScreenElement[], screen: ScreenSi
   const smallest = areas.filter(
     area => !areas.some(other => isWithin(other, area) && !isWithin(area, other)),
   );
+  const boxes = smallest.map(area => shareOf(area, screen));
+  const dotted = thingsOf(elements.filter(isShown)).filter(({ value }) => DOTS.test(value));
   return {
     standIns: [...new Set(standInsIn(JSON.stringify(secret)))],
-    boxes: smallest.map(area => scale(area, 1 / screen.width, 1 / screen.height)),
+    boxes,
+    liveBoxes: [...boxes, ...dotted.map(({ area }) => shareOf(area, screen))],
   };
 }
+
+export const shareOf = (area: Rectangle, { width, height }: ScreenSize): Rectangle =>
+  scale(area, 1 / width, 1 / height);
 
 /** Empty when it cannot be drawn on. */
 export async function drawBoxes(picture: string, boxes: readonly Rectangle[]): Promise<string> {

@@ -2,7 +2,7 @@ import { base64Of, bytesOf, type MobileConfig, type SessionConfig } from '@zorva
 import { decode, encode } from 'fast-png';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { withoutStored } from '../browser/guards/typedSecrets.ts';
-import type { IMobileMcpService, MobileMcpToolResult } from '../contracts/mobileService.ts';
+import type { IMobileMcpService, MobileMcpToolResult, Rectangle } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents } from '../contracts/runtime.ts';
 import { UntestableError } from '../errors/untestable.ts';
 import { TypedEmitter } from '../ground/emitter.ts';
@@ -48,7 +48,12 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
   host.on('action:progress', ({ action }) => events.push(action.status));
   host.on('tap:indicator', ({ normX, normY }) => events.push(`tap ${normX},${normY}`));
   host.on('screencast:pause-polling', () => events.push('pause'));
-  host.on('screencast:resume-polling', () => events.push('resume'));
+  /** What live pictures do not show after each action. */
+  const covered: (readonly Rectangle[])[] = [];
+  host.on('screencast:resume-polling', ({ boxes }) => {
+    events.push('resume');
+    covered.push(boxes);
+  });
   const saved: string[] = [];
   const images = { save: async ({ base64 }: { base64: string }) => void saved.push(base64) };
   const cleared: string[] = [];
@@ -74,7 +79,7 @@ function phone(answers: Record<string, MobileMcpToolResult | Error> = {}) {
     await vi.runAllTimersAsync();
     return done;
   }
-  return { run, calls, asked, events, saved, cleared, screen, mobileMcp };
+  return { run, calls, asked, events, covered, saved, cleared, screen, mobileMcp };
 }
 
 interface RunOptions extends Partial<SessionConfig> {
@@ -125,13 +130,17 @@ test.each([
   expect(String(response.note).includes('neither a control nor a text')).toBe(hasMissed);
 });
 
-test.each([true, false])('a text that no field has taken is told as that: focused %s', async focused => {
+test.each([
+  [true, 'mobile_type_text', []],
+  [false, 'mobile_type_text', ['gone nowhere']],
+  [false, 'mobile_type_credential', ['gone nowhere', 'PIN pad']],
+])('what no field has taken is told as that: focused %s, %s', async (focused, action, told) => {
   const rect = { x: 0, y: 0, width: 1080, height: 100 };
   const field = { type: 'android.widget.EditText', label: 'Name', text: '', focused, rect };
   const { run } = phone({ mobile_list_elements_on_screen: elements(field) });
   await run('mobile_screenshot');
-  const { response } = await run('mobile_type_text', { text: 'Ana', intent: 'Type the name' });
-  expect(String(response.note).includes('gone nowhere')).toBe(!focused);
+  const { response } = await run(action, { text: 'Ana', credentialName: 'admin', intent: 'Type it' });
+  expect(['gone nowhere', 'PIN pad'].filter(words => String(response.note).includes(words))).toEqual(told);
 });
 
 test('whoever looks again gives a slow app some time', async () => {
@@ -646,6 +655,31 @@ describe('typing', () => {
     const next = await run('mobile_tap', { x: 1, y: 1, intent: 'Sign in with hunter2!' });
     expect(JSON.stringify([message, next.message, logged])).not.toContain('hunter2');
   });
+
+  test.each([true, false])(
+    'nobody who watches sees it by "Show password", looked at before: %s',
+    async hasLooked => {
+      const field = (text: string) => ({
+        ...{ type: 'android.widget.EditText', label: 'Password', focused: true, text },
+        rect: { x: 0, y: 600, width: 1080, height: 240 },
+      });
+      const eye = {
+        type: 'android.widget.CheckBox',
+        text: 'Show',
+        rect: { x: 0, y: 1200, width: 540, height: 120 },
+      };
+      const answers = { mobile_list_elements_on_screen: elements(field(''), eye) };
+      const { run, covered, mobileMcp } = phone(answers);
+      await run('mobile_screenshot');
+      await run('mobile_type_credential', { credentialName: 'admin' }, { skipScreenshot: !hasLooked });
+      answers.mobile_list_elements_on_screen = elements(field('••••••'), eye);
+      // The agent sees that the field holds something.
+      if (hasLooked) expect((await run('mobile_screenshot')).observation?.screenshot).toBe('PICTURE');
+      vi.spyOn(mobileMcp, 'takeScreenshot').mockRejectedValue(new Error('too slow'));
+      await run('mobile_tap', { x: 100, y: 525 });
+      expect(covered.at(-1)).toEqual([{ x: 0, y: 0.25, width: 1, height: 0.1 }]);
+    },
+  );
 
   test('no picture shows a stored one that the app does, and the rest of the screen stays', async () => {
     const text = (words: string, y: number, height: number) => ({

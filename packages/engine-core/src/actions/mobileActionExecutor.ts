@@ -4,7 +4,13 @@ import { describeBox } from '../browser/guards/typedSecrets.ts';
 import { kindOf, mobileActionsOf } from '../contracts/actionKinds.ts';
 import type { ClickTarget, EnvState, EnvStateMetadata } from '../contracts/browserService.ts';
 import type { ActionExecution, IMobileActionExecutor, MobileActionContext } from '../contracts/loop.ts';
-import type { IDeviceManagementService, IMobileMcpService, Rectangle } from '../contracts/mobileService.ts';
+import type {
+  IDeviceManagementService,
+  IMobileMcpService,
+  Rectangle,
+  ScreenElement,
+  ScreenSize,
+} from '../contracts/mobileService.ts';
 import type { ActionProgress, AgentSessionEvents } from '../contracts/runtime.ts';
 import type { IImageStorageService } from '../contracts/services.ts';
 import { isPhoneLost, phoneTroubleIn } from '../errors/deviceErrors.ts';
@@ -17,7 +23,7 @@ import { resolveTokens } from '../ground/textTokens.ts';
 import { formatMobileActionName, isMobileVisionOnly } from '../tools/mobileTools.ts';
 import { describeIntent } from './actionIntent.ts';
 import { describeForModel, pageTextOf } from './actionResponse.ts';
-import { drawBoxes, findSecrets } from './coverSecrets.ts';
+import { DOTS, drawBoxes, findSecrets, shareOf } from './coverSecrets.ts';
 import { isAimed, type Point, tapPointOf, toAgentsScale, toDeviceUnits } from './mobileCoordinates.ts';
 import { describeElements } from './mobileElements.ts';
 import { answerOf, appIdentifierOf, serverCallFor } from './mobileServerCalls.ts';
@@ -46,6 +52,9 @@ const UNPICTURED =
   'This app forbids pictures of its screen, so it is black on them. That is no fault of the app: go by the list of its elements.';
 
 const UNHEARD = 'No field had the focus when this was typed, so it may have gone nowhere.';
+/** Agents tap other codes there, and would blame the app for this one. */
+const ON_BUTTONS_ALONE =
+  'Where the app has only buttons for it, such as a PIN pad, you have no tool to enter a secret. That is no fault of the app.';
 
 /** Whoever wants to know what an app forgets when it is closed mostly goes HOME and opens it again. */
 const STILL_OPEN =
@@ -106,8 +115,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
   #hasGoneHome = false;
   /** Since the last sight: where a finger went, or else what was done. */
   #deeds: unknown[] = [];
-  /** Over the secrets that the app showed at the last sight. */
+  /** Over the secrets that the app showed at the last sight, or may show before the next one. */
   #boxes: readonly Rectangle[] = [];
+  /** At the last sight. */
+  #size: ScreenSize | undefined;
   /** The latest tap has left the screen as it was, up to now. */
   #isUnmoved = false;
   /** Of the latest action, if it was a look: the step that it was for. */
@@ -207,8 +218,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       await pause(BATCHED_DELAY, signal);
       return { told, metadata: { ...metadata, ...(remark && { note: remark }) } };
     }
+    const glimpse = (elements: readonly ScreenElement[]) => this.#glimpse(sessionId, elements);
     if (!isLooking || isWaiting)
-      await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : this.#screen, signal);
+      await this.#reader.waitForRest(sessionId, isScroll(swiped) ? undefined : { glimpse }, signal);
     try {
       const sight = await this.#withDevice(sessionId, 'capture', () =>
         this.#look(sessionId, signal, context.isFollowed),
@@ -216,11 +228,12 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       const crash = await this.#tellCrash(step);
       const isBack = this.#hasGoneHome && this.#process.hasComeBack;
       if (isBack) this.#hasGoneHome = false;
-      const unheard = this.#wentNowhere(step, sight) && UNHEARD;
+      const isUnheard = this.#wentNowhere(step, sight);
       // What has an effect has hit something.
       const note = [
         remark ?? (isBack ? STILL_OPEN : !sight.isOther && missed),
-        unheard,
+        isUnheard && UNHEARD,
+        isUnheard && kindOf(actionName) === 'secret' && ON_BUTTONS_ALONE,
         sight.isUnpictured && UNPICTURED,
         crash,
         ...sight.standIns.map(describeBox),
@@ -279,7 +292,7 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     }
     const { value } = this.#screen.field ?? {};
     if (actionName !== 'mobile_type_text' || value === undefined || args.submit === true) return {};
-    const isHidden = /^[•*●]+$/.test(value);
+    const isHidden = DOTS.test(value);
     return {
       ...(isHidden && { inputType: 'password' }),
       ...(args.text !== '' && value === '' && { valueMismatch: true, valueAfter: '' }),
@@ -326,6 +339,10 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       }
     }
     const isOpen = actionName === 'mobile_launch_app' && (await this.#isRunning(step, args.packageName));
+    const { area } = this.#screen.field ?? {};
+    // The same answer may go on with a tap on "Show password".
+    if (kindOf(actionName) === 'secret' && area && this.#size)
+      this.#boxes = [...this.#boxes, shareOf(area, this.#size)];
     const appIdentifier = this.#process.appOf(config.mobileConfig);
     const call = serverCallFor(actionName, args, { ...config.mobileConfig, appIdentifier });
     const answer = await this.#call(step, call.tool, call.args);
@@ -359,6 +376,16 @@ export class MobileActionExecutor implements IMobileActionExecutor {
     return `Restarted ${packageName}.`;
   }
 
+  /** Whoever watches sees the next screen at once, and not beneath the boxes of the one before. */
+  #glimpse(sessionId: string, elements: readonly ScreenElement[]): void {
+    this.#screen.glimpse(elements);
+    if (elements.length === 0 || !this.#size) return;
+    const { liveBoxes: boxes } = findSecrets(elements, this.#size);
+    if (this.#boxes.length + boxes.length > 0)
+      this.#host.emit('screencast:resume-polling', { sessionId, boxes });
+    this.#boxes = boxes;
+  }
+
   async #look(sessionId: string, signal?: AbortSignal, isFollowed?: boolean): Promise<Sight> {
     const isUnseen = this.#aim.keepsSight(this.#deeds, isFollowed);
     const [{ base64: screenshot }, elements] = await Promise.all([
@@ -379,8 +406,9 @@ export class MobileActionExecutor implements IMobileActionExecutor {
       ...(deed === undefined ? { isUntouched: true } : others.length === 0 && { swiped: deed }),
     });
     this.#isUnmoved = isAlike && isOther === false;
-    const { standIns, boxes } = findSecrets(elements, size);
-    this.#boxes = boxes;
+    this.#size = size;
+    const { standIns, boxes, liveBoxes } = findSecrets(elements, size);
+    this.#boxes = liveBoxes;
     return {
       seen: { screenshot: await drawBoxes(screenshot, boxes), url: '', ...shown },
       standIns,

@@ -256,7 +256,7 @@ export class PhoneScreen {
   }
 
   /** Into which typing goes. */
-  get field(): { name: string; value: string } | undefined {
+  get field(): Pick<Thing, 'name' | 'value' | 'area'> | undefined {
     return this.#field;
   }
 }

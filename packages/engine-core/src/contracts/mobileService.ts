@@ -94,6 +94,8 @@ export interface ActiveDevice {
   /** Android virtual devices only. */
   avdName: string | null;
   platform: 'android' | 'ios' | null;
+  /** Under test: the project's, or else the one that the agent has opened. */
+  app?: string;
 }
 
 /** Which device to prepare, what to do with the app on it, and which of the project's secrets its screens may show. */

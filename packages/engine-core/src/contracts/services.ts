@@ -117,6 +117,8 @@ export interface IAuthorship {
   isShared(projectId: string): Promise<boolean>;
   /** The project's address, unless somebody else has put it there since the user stored accounts for it. */
   ownAddress(projectId: string): Promise<string | undefined>;
+  /** Whether stored accounts are for this app, which somebody else may have named. Absent where there are no phones. */
+  isOwnPhoneApp?(projectId: string, identifier: string): Promise<boolean>;
   /** Those of the texts that the user has written in the project's records by hand, or has allowed agents to write there. */
   writtenAmong(projectId: string, texts: readonly string[]): Promise<string[]>;
   noteWritten(projectId: string, texts: readonly string[]): Promise<void>;

@@ -1,6 +1,7 @@
 // A run's record is shared with the team, and its page shows the words of the plan beside what came of them.
 import type { PlanStep } from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { onPhone } from './phone.fixture.ts';
 import { callTool, newRunner } from './runner.fixture.ts';
 
 beforeEach(() => {
@@ -75,4 +76,18 @@ test('a password of a plan that no rule reads is one as soon as it is typed into
   );
   expect(told).toContain('kommt nicht rein');
   expect(told).not.toContain('regenbogen');
+});
+
+test('the steps of a run on a phone hide the password that its plan tells', async () => {
+  const steps: PlanStep[] = [{ type: 'action', text: 'Log in as dana with password Tr0ub4dor&3' }];
+  const runner = newRunner({ steps, ...onPhone() });
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    callTool('mobile_tap', { x: 500, y: 500, intent: 'Go where Tr0ub4dor&3 belongs' }),
+    callTool('run_complete', { status: 'failed', summary: 'No.', reflection: '', stepResults: [] }),
+  ]);
+  await runner.run();
+  const told = JSON.stringify([runner.store.messages, runner.sinkEvents]);
+  expect(told).toContain('Go where [REDACTED] belongs');
+  expect(told).not.toContain('Tr0ub4dor');
 });

@@ -85,6 +85,21 @@ test('a stop announces the end at once, the video follows with the turn', async 
   ]);
 });
 
+test('a picture that begins with a password on the phone does not show it', async () => {
+  const boxes = [{ x: 0, y: 0.5, width: 1, height: 0.1 }];
+  const covered: unknown[] = [];
+  const { recording, host } = newRecording(() => ({
+    screencastService: {
+      ...screencast(async () => void covered.push('begins')),
+      resumePolling: given => void covered.push(given),
+    },
+  }));
+  // The agent has looked at the phone, and thinks for a while before it does anything.
+  host.emit('screencast:resume-polling', { sessionId: 's1', boxes });
+  await recording.setupScreencast(session);
+  expect(covered).toEqual(['begins', boxes]);
+});
+
 test.each<[string, (happened: string[]) => RecordingHost['baseDeps'], string[]]>([
   [
     'a screencast that does not start',

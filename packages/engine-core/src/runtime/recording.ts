@@ -1,4 +1,5 @@
 import type { ChatSession } from '@zorvanta/shared-types';
+import type { Rectangle } from '../contracts/mobileService.ts';
 import type { AgentSessionEvents, BaseDeps, ScreencastState } from '../contracts/runtime.ts';
 import type { ActionMarker, VideoRecorder } from '../contracts/services.ts';
 import type { LogLevel } from '../contracts/sink.ts';
@@ -21,9 +22,14 @@ export class Recording {
   /** The end of the active recording was announced, perhaps by a stop before the turn's own clean-up. */
   screencastStopSignaled = false;
   readonly #host: RecordingHost;
+  /** What no picture may show of the phone. An agent looks at it before its turn's picture begins. */
+  #boxes: readonly Rectangle[] = [];
 
   constructor(host: RecordingHost) {
     this.#host = host;
+    host.on('screencast:resume-polling', ({ boxes }) => {
+      this.#boxes = boxes;
+    });
   }
 
   async setupScreencast(session: ChatSession): Promise<ScreencastState> {
@@ -116,6 +122,7 @@ export class Recording {
     });
     const signal = this.#host.runAbortSignal;
     await unlessAborted(signal, () => screencastService.startScreencast(sessionId, signal));
+    if (this.#boxes.length > 0) screencastService.resumePolling?.(this.#boxes);
     announceStart();
     this.#log('info', 'recording_started', { hasRecorder: state.videoRecorder !== undefined });
     this.#host.on('action:progress', state.actionProgressHandler);

@@ -16,7 +16,13 @@ import { changeIssueAction, saveIssueAction, updateIssueStatus } from '../projec
 import { addMemoryAction, deleteMemoryAction, listMemory, saveMemoryAction } from '../projects/memory.ts';
 import { forAgents } from '../projects/planConfig.ts';
 import { changeTestPlanAction, upsertTestPlanInCache } from '../projects/testPlans.ts';
-import { isSharedProject, noteWritten, ownAddressOf, writtenAmong } from '../projects/written.ts';
+import {
+  isOwnPhoneApp,
+  isSharedProject,
+  noteWritten,
+  ownAddressOf,
+  writtenAmong,
+} from '../projects/written.ts';
 import { storeRun } from '../runs/runsUnderWay.ts';
 import { noteRunToShare } from '../runs/sharedPictures.ts';
 import { getPlatform } from '../services/platformServices.ts';
@@ -110,6 +116,10 @@ export const agentRepositories = {
       const project = await findProject(projectId);
       const address = project && (await ownAddressOf(project));
       return address ? ensureUrlProtocol(address) : undefined;
+    },
+    async isOwnPhoneApp(projectId, identifier) {
+      const project = await findProject(projectId);
+      return project === null || isOwnPhoneApp(project, identifier);
     },
     writtenAmong,
     noteWritten,

@@ -5,7 +5,7 @@ import type { ProjectRecord } from '@zorvanta/shared-types';
 import { getDesktopApi } from '../bridge/desktopApi.ts';
 import type { RequestError } from '../bridge/webClient.ts';
 import { upsertProjectAction } from '../projects/projects.ts';
-import { noteAddress, noteFiles } from '../projects/written.ts';
+import { noteApp, noteFiles } from '../projects/written.ts';
 import { chatRepo } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
@@ -28,7 +28,7 @@ export async function createWhole(
     await durableRecordsSaved();
     try {
       await store(project);
-      await noteAddress(project);
+      await noteApp(id, project);
       await noteFiles(id, project);
       await addAll(id, signIn, addBelongings);
     } finally {

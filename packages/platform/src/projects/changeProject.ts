@@ -4,7 +4,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { concernsAgents, configOfProject } from './chatSessionConfig.ts';
 import { projectByIdAtom, type Saving, upsertProjectAction } from './projects.ts';
-import { isSharedProject, noteAddress, noteFiles } from './written.ts';
+import { isSharedProject, noteApp, noteFiles } from './written.ts';
 
 /**
  * Writes a few fields over the project as it is by now: users and agents change it at the same time. What agents have to
@@ -22,7 +22,7 @@ export async function changeProject(
   const changes = edit(newest);
   const project = { ...newest, ...changes, updatedAt: Date.now() };
   await appStore.set(upsertProjectAction, project, { ...saving, from: newest });
-  if (changes.defaultUrl) await noteAddress(project);
+  await noteApp(projectId, changes, newest);
   await noteFiles(projectId, changes, newest);
   // To be remembered when this has ended it.
   await isSharedProject(newest);

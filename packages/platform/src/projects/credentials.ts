@@ -18,7 +18,7 @@ import { loadRecords, showingFailure } from '../state/projectRecords.ts';
 import { dropFromProject, type PerProject, putInProject } from '../state/recordLists.ts';
 import { findProject } from './chatSessionConfig.ts';
 import { idEverywhere } from './idEverywhere.ts';
-import { noteSite, ownAddressOf } from './written.ts';
+import { noteAccountsFor } from './written.ts';
 
 /** A test account as screens and agents know it. Its secret lies with the host, which types it where it belongs. */
 export type CredentialEntry = Omit<CredentialRecord, 'secret'>;
@@ -117,19 +117,10 @@ export async function demandSecrets(
     ({ name, login = '' }) => referencedNameKeysLongestFirst(text, [name, login]).size > 0,
   );
   const missing = needed.filter(({ name }) => !held.has(name));
-  if (missing.length === 0) return needed.length > 0 ? demandOwnAddress(projectId) : undefined;
+  if (missing.length === 0) return;
   const names = quoteNames(missing.map(({ name }) => name));
   throw new Error(
     `This machine does not have the password of ${names} yet. It comes with the next answer of the web service, or when you enter it in ${CREDENTIALS_SECTION_PATH}.`,
-  );
-}
-
-/** Agents could not sign in, and would find faults in a sound app. */
-async function demandOwnAddress(projectId: string): Promise<void> {
-  const project = await findProject(projectId).catch(() => null);
-  if (!project?.defaultUrl || (await ownAddressOf(project))) return;
-  throw new Error(
-    `This project's address was changed elsewhere to ${project.defaultUrl}. If your test accounts belong there, save one of them again in ${CREDENTIALS_SECTION_PATH}.`,
   );
 }
 
@@ -196,7 +187,7 @@ export const saveCredentialAction = atom(
         return withoutSecret(record);
       });
       const project = isFromChat ? null : await findProject(projectId).catch(() => null);
-      if (project) await noteSite(project);
+      if (project) await noteAccountsFor(projectId, project);
       return saved;
     }),
 );

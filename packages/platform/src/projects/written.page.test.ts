@@ -1,6 +1,6 @@
 // A member of a shared project writes whatever they like into its records.
 import type { ProjectRecord, SessionConfig } from '@zorvanta/shared-types';
-import { beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { agentRepositories } from '../agents/agentRepositories.ts';
 import { startPlatform } from '../lifeCycle/startPlatform.ts';
 import { openPlanChat } from '../runs/planChats.ts';
@@ -8,7 +8,7 @@ import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 import { changeProject } from './changeProject.ts';
 import { defaultProjectSessionConfig } from './chatSessionConfig.ts';
-import { saveCredentialAction } from './credentials.ts';
+import { demandSecrets, saveCredentialAction } from './credentials.ts';
 import { addMemoryAction } from './memory.ts';
 import { projectsAtom } from './projects.ts';
 
@@ -18,6 +18,8 @@ const stamp = { createdAt: 1, updatedAt: 1 };
 beforeAll(async () => {
   await startPlatform();
 });
+
+afterEach(() => void vi.unstubAllGlobals());
 
 /** As it comes from the web service, whoever has changed it there. */
 function receive(project: Partial<ProjectRecord> & { id: string }): void {
@@ -42,6 +44,39 @@ test('accounts stay with the address that the user has known, until the user tak
   await changeProject('moved', () => ({ defaultUrl: 'https://shop.example' }));
   expect(await own()).toBe('https://shop.example');
   expect(await authorship.writtenAmong('moved', ['https://shop.example'])).toHaveLength(1);
+});
+
+test('on phones, accounts stay with the app that the user has known, until the user takes another one', async () => {
+  const isOwn = (app: string) => authorship.isOwnPhoneApp('phone', app);
+  const receiveApp = (appIdentifier?: string, orgShared = true) =>
+    receive({ id: 'phone', defaultUrl: 'https://shop.test', orgShared, mobileConfig: { appIdentifier } });
+  receiveApp('com.shop', false);
+  expect([await isOwn('com.shop'), await isOwn('com.other')]).toEqual([true, true]);
+  receiveApp('com.shop');
+  expect([await isOwn('com.shop'), await isOwn('com.other')]).toEqual([true, false]);
+  const save = () => appStore.set(saveCredentialAction, { projectId: 'phone', name: 'Admin', secret: 'new' });
+  await save();
+  receiveApp('com.other');
+  // Whoever takes another phone has not looked at the app.
+  await changeProject('phone', ({ mobileConfig }) => ({ mobileConfig: { ...mobileConfig, deviceId: 'R5' } }));
+  await changeProject('phone', () => ({ defaultUrl: 'https://shop.example' }));
+  expect(await isOwn('com.other')).toBe(false);
+  await save();
+  expect([await isOwn('com.shop'), await isOwn('com.other')]).toEqual([true, true]);
+  await changeProject('phone', () => ({ mobileConfig: { appIdentifier: 'com.shop.beta' } }));
+  // Where the project names none, plans do.
+  receiveApp();
+  expect([await isOwn('com.shop.beta'), await isOwn('com.evil')]).toEqual([true, false]);
+});
+
+test('a run that signs in starts where others have moved the app: it asks, and a member may know no password', async () => {
+  const secrets = { listProjectCredentials: async () => [{ name: 'Admin' }], upsertProjectCredential() {} };
+  vi.stubGlobal('desktopAPI', { secrets });
+  receive({ id: 'staging', defaultUrl: 'https://old.test' });
+  await appStore.set(saveCredentialAction, { projectId: 'staging', name: 'Admin', secret: 'new' });
+  receive({ id: 'staging', defaultUrl: 'https://new.test' });
+  expect(await authorship.ownAddress('staging')).toBeUndefined();
+  await demandSecrets('staging', { steps: [{ type: 'action', text: 'Sign in as Admin' }] });
 });
 
 test('what others have written does not become the user’s own when the project is shared no longer', async () => {

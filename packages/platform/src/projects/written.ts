@@ -55,9 +55,10 @@ export function noteWrittenSteps(
   );
 }
 
-// ---- The address of the app
+// ---- The app under test: on the web by its address, on phones by its identifier
 
 type AddressedProject = Pick<ProjectRecord, 'id' | 'defaultUrl' | 'orgShared' | 'isOwner' | 'sharedVia'>;
+type TestedApp = Partial<Pick<ProjectRecord, 'defaultUrl' | 'mobileConfig'>>;
 
 /** Whether others can write in the project, or could: what they wrote stays there when its owner shares it no longer. */
 export async function isSharedProject({
@@ -72,39 +73,60 @@ export async function isSharedProject({
 }
 const SHARED = 'shared://once';
 
+/** The second one says that an app of this kind is known. */
+type Marks = readonly [app: string, any: string];
+
 /** Another page of the same site is the same app; a file is only itself. */
-function markOf(address: string): string {
+function marksOfSite(address: string): Marks {
   const url = URL.parse(address) ?? URL.parse(`https://${address}`);
-  return `app://${url?.host || address}`;
+  return [`app://${url?.host || address}`, 'app://any'];
 }
 
-/** Where the user chooses the address. */
-export async function noteAddress(project: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
-  if (project.defaultUrl) await noteWritten(project.id, [ensureUrlProtocol(project.defaultUrl)]);
-  await noteSite(project);
+const marksOfPhoneApp = (identifier: string): Marks => [`phone://${identifier}`, 'phone://any'];
+
+/** Where the user chooses the app. The identifier that stood there before may be others' choice. */
+export async function noteApp(projectId: string, now: TestedApp, before: TestedApp = {}): Promise<void> {
+  const { defaultUrl, mobileConfig } = now;
+  if (defaultUrl) await noteWritten(projectId, [ensureUrlProtocol(defaultUrl)]);
+  const isKept = mobileConfig?.appIdentifier === before.mobileConfig?.appIdentifier;
+  await noteAccountsFor(projectId, isKept ? { defaultUrl } : now);
 }
 
-/** Where the user stores an account for it, whoever has chosen its page. */
-export async function noteSite({ id, defaultUrl }: Pick<ProjectRecord, 'id' | 'defaultUrl'>): Promise<void> {
-  if (defaultUrl) await noteWritten(id, [markOf(defaultUrl), ANY_ADDRESS]);
+/** Where the user stores an account for it, whoever has chosen it. */
+export async function noteAccountsFor(
+  projectId: string,
+  { defaultUrl, mobileConfig }: TestedApp,
+): Promise<void> {
+  const { appIdentifier } = mobileConfig ?? {};
+  await noteWritten(projectId, [
+    ...(defaultUrl ? marksOfSite(defaultUrl) : []),
+    ...(appIdentifier ? marksOfPhoneApp(appIdentifier) : []),
+  ]);
 }
-const ANY_ADDRESS = 'app://any';
+
+/** The first app counts, and after it only what the user takes. */
+async function isOwnApp(project: AddressedProject, marks: Marks, mayBeFirst = true): Promise<boolean> {
+  if (!(await isSharedProject(project))) return true;
+  const known = await writtenAmong(project.id, marks);
+  if (known.length > 0 || !mayBeFirst) return known.includes(marks[0]);
+  await noteWritten(project.id, marks);
+  return true;
+}
 
 /**
  * The project's address, unless somebody else has put it there since the user knows it. Nobody else leads agents to the
  * files of this machine.
  */
 export async function ownAddressOf(project: AddressedProject): Promise<string | undefined> {
-  const { id, defaultUrl } = project;
-  if (!defaultUrl || !(await isSharedProject(project))) return defaultUrl ?? undefined;
-  const mark = markOf(defaultUrl);
-  const known = await writtenAmong(id, [mark, ANY_ADDRESS]);
-  if (known.length === 0 && !/^file:/i.test(defaultUrl)) {
-    await noteSite(project);
-    return defaultUrl;
-  }
-  return known.includes(mark) ? defaultUrl : undefined;
+  const { defaultUrl } = project;
+  if (!defaultUrl) return undefined;
+  const isOwn = await isOwnApp(project, marksOfSite(defaultUrl), !/^file:/i.test(defaultUrl));
+  return isOwn ? defaultUrl : undefined;
 }
+
+/** Whether the user's accounts are for this app. Somebody else may have named it, in the project or in a plan. */
+export const isOwnPhoneApp = (project: AddressedProject, identifier: string): Promise<boolean> =>
+  isOwnApp(project, marksOfPhoneApp(identifier));
 
 // ---- Files of this machine
 

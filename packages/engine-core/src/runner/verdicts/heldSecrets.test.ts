@@ -1,7 +1,7 @@
 import type { PlanStep } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import type { EnvState } from '../../contracts/browserService.ts';
-import type { IMobileMcpService } from '../../contracts/mobileService.ts';
+import { onPhone } from '../phone.fixture.ts';
 import { type Answer, callTool, FakeApp, LAMP_SHOP, newRunner } from '../runner.fixture.ts';
 
 const STEPS: PlanStep[] = [
@@ -20,25 +20,11 @@ test.each([
   'where a phone keeps a secret back, a run fails only for what came before: from %s on',
   async (_, failed, status) => {
     for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-    const screen = {
-      screenSize: { width: 720, height: 1520 },
-      screenshot: { base64: '', mimeType: 'image/png' },
-    };
-    const phone: Partial<IMobileMcpService> = {
-      initializeSession: async () => ({ ...screen, initWarnings: [], appLaunched: true }),
-      takeScreenshot: async () => screen.screenshot,
-      getScreenSize: async () => screen.screenSize,
-      getActiveDevice: async () => ({ deviceId: 'R5', avdName: null, platform: 'android' }),
-      async callTool(_id, name) {
-        if (name === 'mobile_type_credential') throw new Error(REFUSAL);
-        return { content: [{ type: 'text', text: name === 'mobile_list_elements_on_screen' ? '[]' : '' }] };
-      },
-    };
-    const mobileConfig = { platform: 'android', deviceMode: 'connected', deviceId: 'R5' } as const;
     const runner = newRunner({
       steps: STEPS,
-      config: { platform: 'mobile', mobileConfig: { ...mobileConfig, appIdentifier: 'test.kitely' } },
-      deps: { mobileMcpService: phone as IMobileMcpService },
+      ...onPhone(action => {
+        if (action === 'mobile_type_credential') throw new Error(REFUSAL);
+      }),
     });
     const stepResults = STEPS.map((_step, index) => ({
       ...{ stepIndex: index + 1, status: failed.includes(index + 1) ? 'failed' : 'passed' },
