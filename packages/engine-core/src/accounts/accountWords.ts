@@ -119,6 +119,9 @@ export const SECRET_NAME = new RegExp(
   'iu',
 );
 
+/** What a field is called that takes the login. */
+export const LOGIN_FIELD = new RegExp(`${ACCOUNT_WORDS.user}|${ACCOUNT_WORDS.signIn}`, 'iu');
+
 /** For texts that nobody has written to an agent, which a model need not read unless they do. */
 export const speaksOfAccount = (text: string): boolean => SUBJECT.test(text);
 const SUBJECT = new RegExp(

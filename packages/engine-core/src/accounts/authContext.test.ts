@@ -22,6 +22,7 @@ const greeting: PlanStep = { text: 'Check that it welcomes Ann', type: 'verify' 
 
 const profile: ProjectProfile = { cookies: [{ name: 'session' }], origins: [] };
 const buyer = { name: 'Buyer', login: 'ann@shop.test', secret: 'x' };
+const namesake = { name: 'Buyer (2)', login: 'Buyer', secret: 'y' };
 const run = (steps: PlanStep[], rest: Partial<ProjectAuthContextInput> = {}): ProjectAuthContextInput => ({
   runKind: 'runner_plan',
   sessionConfig: { persistBrowserProfile: true },
@@ -42,11 +43,48 @@ test.each<[string, ProjectAuthContextInput, skippable: number[]]>([
     [0, 1],
   ],
   ['the sign-in of another account', run(plan, keptFor('Admin')), []],
+  [
+    'the sign-in of another account, for a plan that names its own in free words',
+    run([probe, { ...login(''), text: 'Sign in ("Seller")' }, act], keptFor('Buyer', 'ann@shop.test')),
+    [],
+  ],
+  [
+    'the sign-in of another account, for one whose name is a word of any sign-in',
+    run([probe, { ...login(''), text: 'Sign in as User' }, act], {
+      ...keptFor('Buyer', 'ann@shop.test'),
+      projectCredentials: [buyer, { name: 'User', login: 'uma@shop.test' }],
+    }),
+    [],
+  ],
+  [
+    'a sign-in that does more by now',
+    run(
+      [probe, { ...login('Buyer'), text: 'Log in as Buyer and choose the Acme workspace' }, act],
+      keptFor('Buyer', 'ann@shop.test'),
+    ),
+    [],
+  ],
+  ['a new sign-in in place of the marked one', run([probe, { ...prepare, text: 'Log in as Ann' }, act]), []],
+  [
+    'a sign-in in other words',
+    run([probe, { ...login(''), text: 'Sign in ("Buyer")' }, act], keptFor('Buyer', 'ann@shop.test')),
+    [0, 1],
+  ],
   ['the sign-in of whom the account was before', run(plan, keptFor('Buyer', 'bob@shop.test')), []],
   ['a sign-in that does not say whose it is', run(plan, keptFor('Buyer')), []],
   [
     'the sign-in of a deleted account, for a plan that names nobody',
     run([probe, { ...login(''), text: 'Log in' }, act], keptFor('Seller', 'sam@shop.test')),
+    [],
+  ],
+  [
+    'the sign-in of the account that is called as somebody else signs in',
+    run(plan, { ...keptFor('Buyer', 'ann@shop.test'), projectCredentials: [namesake, buyer] }),
+    [0, 1],
+  ],
+  [
+    'the sign-in of whoever signs in as the account is called',
+    run(plan, { ...keptFor('Buyer (2)', 'Buyer'), projectCredentials: [namesake, buyer] }),
     [],
   ],
   ['two people', run([probe, login('Admin'), login('Buyer'), act]), []],

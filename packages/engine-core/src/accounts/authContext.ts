@@ -1,6 +1,7 @@
 // How a session has to begin with regard to sign-in, and whether its end may be kept for later ones.
 import type { AreaIntent, AuthMode, SessionConfig, TestPlanRecord } from '@zorvanta/shared-types';
 import type { ProjectProfile } from '../contracts/browserService.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
 import { type AuthPrepassDecision, accountOfSetup, decideAuthPrepass } from './authPrepass.ts';
 import {
   isOutdated,
@@ -11,9 +12,9 @@ import {
   seedOf,
 } from './browserProfile.ts';
 import {
+  accountOf,
   type CredentialForLoginPolicy,
   deriveLoginCredentialIdentities,
-  meansAccount,
 } from './projectCredentials.ts';
 
 export interface ProjectAuthContextInput {
@@ -99,7 +100,7 @@ export function resolveRunnerAuthContext(
   const { persistBrowserProfile } = sessionConfig;
   const prepassDecision: AuthPrepassDecision =
     testPlan && bringsSignIn(input) && !isOfOtherAccount(input)
-      ? decideAuthPrepass(testPlan, { forceLoggedOut, persistBrowserProfile })
+      ? decideAuthPrepass(testPlan, { forceLoggedOut, persistBrowserProfile }, ownerOfProfile(input))
       : { mode: 'run_all' };
   return {
     prepassDecision,
@@ -116,9 +117,17 @@ const bringsSignIn = ({ capturedProfile, sessionConfig }: ProjectAuthContextInpu
 function isOfOtherAccount(input: ProjectAuthContextInput): boolean {
   const { runKind, capturedProfile, testPlan, projectCredentials = [] } = input;
   if (capturedProfile && isOutdated(capturedProfile, projectCredentials)) return true;
-  const wanted = runKind === 'runner_plan' && testPlan && accountOfSetup(testPlan);
+  const wanted = runKind === 'runner_plan' && testPlan && accountOfSetup(testPlan, projectCredentials);
+  const owner = ownerOfProfile(input);
+  if (!wanted || !owner) return false;
+  // Several accounts may share the login that the plan names.
+  return accountOf(wanted, [owner, ...projectCredentials]) !== owner;
+}
+
+function ownerOfProfile({
+  capturedProfile,
+  projectCredentials = [],
+}: ProjectAuthContextInput): CredentialSummary | undefined {
   const name = capturedProfile?.account;
-  if (!wanted || !name) return false;
-  const account = projectCredentials.find(each => meansAccount(name, each)) ?? { name };
-  return !meansAccount(wanted, account);
+  return name ? (accountOf(name, projectCredentials) ?? { name }) : undefined;
 }

@@ -2,14 +2,17 @@
 // Nothing here calls `mergeSkippedStepResults`: the Runner knows of each step whether it is skipped.
 import {
   detectCredential,
+  joinStepTexts,
   type PlanStep,
+  referencedNameKeysLongestFirst,
   type SessionConfig,
   signsInSeveralIdentities,
   type TestPlanRecord,
   type TestPlanV2StepResult,
   typedCredentialRole,
 } from '@zorvanta/shared-types';
-import { hasPostLoginAction } from './authRecipe.ts';
+import type { CredentialSummary } from '../contracts/services.ts';
+import { hasPostLoginAction, isOnlySignIn } from './authRecipe.ts';
 
 export type AuthPrepassDecision =
   | { mode: 'run_all' }
@@ -21,9 +24,11 @@ export type AuthPlan = Pick<TestPlanRecord, 'steps' | 'authMode'>;
 export const SKIPPED_SIGN_IN_NOTE =
   'Auth precondition already satisfied — session authenticated; setup step skipped.';
 
+/** `signedIn` is the account that the browser brings along, as far as that is known. */
 export function decideAuthPrepass(
   plan: AuthPlan,
   { forceLoggedOut, persistBrowserProfile }: Pick<SessionConfig, 'forceLoggedOut' | 'persistBrowserProfile'>,
+  signedIn?: CredentialSummary,
 ): AuthPrepassDecision {
   const setup = leadingSetupOf(plan);
   const canProbe = setup.some(({ authRole, authCheck }) => authRole === 'probe' && authCheck);
@@ -33,15 +38,26 @@ export function decideAuthPrepass(
   // Seen anew at each run: users change their plans, and older versions marked the sign-in of others.
   const signInEnd = setup.findLastIndex(({ authRole }) => authRole);
   if (!hasPostLoginAction(plan.steps, signInEnd)) return { mode: 'run_all' };
+  const logins = loginStepsIn(setup);
+  // By now they may sign in somebody else, or choose a workspace as well.
+  if (logins.length === 0 || !logins.every(step => isOnlySignIn(step, signedIn))) return { mode: 'run_all' };
   // The page tells that somebody is signed in, not which of them.
-  if (signsInSeveralIdentities(loginStepsIn(setup))) return { mode: 'run_all' };
+  if (signsInSeveralIdentities(logins)) return { mode: 'run_all' };
   return { mode: 'probe', setupStepIndexes: setup.flatMap((step, index) => (step.authRole ? [index] : [])) };
 }
 
-/** The account that the plan signs in with before it begins to test, as the plan calls it. */
-export function accountOfSetup(plan: AuthPlan): string | undefined {
+/**
+ * The account that the plan signs in with before it begins to test, as the plan calls it. "Sign in as User" names one only where
+ * one of the project's `accounts` is called so.
+ */
+export function accountOfSetup(
+  plan: AuthPlan,
+  accounts: readonly CredentialSummary[] = [],
+): string | undefined {
   const steps = loginStepsIn(leadingSetupOf(plan));
-  return steps.map(typedCredentialRole).find(role => role !== null) ?? detectCredential(steps);
+  const names = accounts.flatMap(({ name, login = '' }) => [name, login]);
+  const [inWords] = referencedNameKeysLongestFirst(joinStepTexts(steps), names);
+  return steps.map(typedCredentialRole).find(role => role !== null) ?? detectCredential(steps) ?? inWords;
 }
 
 function leadingSetupOf({ steps }: AuthPlan): PlanStep[] {

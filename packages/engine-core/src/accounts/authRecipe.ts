@@ -101,7 +101,7 @@ const WORDS = new Set(
   stored submit tap the then to type use user username using valid via visit website with your`.split(/\s+/),
 );
 
-function isOnlySignIn(step: PlanStep, account?: CredentialSummary): boolean {
+export function isOnlySignIn(step: PlanStep, account?: CredentialSummary): boolean {
   const { type, text, criteria, verbatimInput, fileAssets, credentialRole } = step;
   if (type === 'verify' || criteria?.length || verbatimInput || fileAssets?.length) return false;
   if (text.length > LONGEST_STEP) return false;

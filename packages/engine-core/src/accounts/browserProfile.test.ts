@@ -40,15 +40,22 @@ test.each<[string, Partial<SessionConfig>, () => Promise<StorageState | null>]>(
   expect(config).toEqual(given);
 });
 
-test('whoever signs in with a changed password is still the same account', async () => {
+test.each([
+  ['a changed password', 'ann@shop.test (2)'],
+  ['an account that is called as somebody else signs in', 'Buyer'],
+])('whoever signs in with %s is still the same', async (_, credential) => {
   const kept: object[] = [];
   const computerUseService = {
     getStorageState: async () => profile,
     saveProjectProfile: async (_project: string, saved: object) => void kept.push(saved),
   } as Partial<IComputerUseService> as IComputerUseService;
-  const accounts = [{ name: 'Buyer', login: 'ann@shop.test' }, { name: 'ann@shop.test (2)' }];
+  const accounts = [
+    { name: 'Buyer (2)', login: 'Buyer' },
+    { name: 'Buyer', login: 'ann@shop.test' },
+    { name: 'ann@shop.test (2)' },
+  ];
   const secretsService = { listProjectCredentials: async () => accounts } as unknown as ISecretsService;
-  await captureProjectBrowserProfile('s1', 'p1', { computerUseService, secretsService }, 'ann@shop.test (2)');
+  await captureProjectBrowserProfile('s1', 'p1', { computerUseService, secretsService }, credential);
   expect(kept).toEqual([{ ...profile, account: 'Buyer', login: 'ann@shop.test' }]);
 });
 

@@ -3,7 +3,7 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { isFurtherPassword, meansAccount, otherPasswordsOf, signsInAs } from './projectCredentials.ts';
+import { accountOf, isFurtherPassword, otherPasswordsOf, signsInAs } from './projectCredentials.ts';
 
 type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
 
@@ -18,7 +18,7 @@ type OwnedProfile = ProjectProfile & SignedIn;
 /** An account may be deleted, or be somebody else by now, and its sign-in goes with it. */
 export function isOutdated({ account, login }: SignedIn, accounts: readonly CredentialSummary[]): boolean {
   if (!account) return false;
-  const owner = accounts.find(each => meansAccount(account, each));
+  const owner = accountOf(account, accounts);
   // Without its login it was kept by an older version, or for somebody whom a plan spells out.
   return login === undefined ? owner !== undefined : !owner || !signsInAs(owner, login);
 }
@@ -47,9 +47,13 @@ export function signedInAs(credential: string, accounts: readonly CredentialSumm
   const owner =
     accounts.find(
       each => !isFurtherPassword(each) && otherPasswordsOf(each.name, accounts).includes(credential),
-    ) ?? accounts.find(each => meansAccount(credential, each));
+    ) ?? accountOf(credential, accounts);
   return owner ? { account: owner.name, login: owner.login?.trim() || owner.name } : { account: credential };
 }
+
+/** With the passwords of several people nobody knows who is signed in: an admin may have given one of them to a new user. */
+export const areOfOne = (credentials: Iterable<string>, accounts?: readonly CredentialSummary[]): boolean =>
+  new Set([...credentials].map(each => signedInAs(each, accounts).account)).size <= 1;
 
 /**
  * Keeps the browser's sign-in for the project's next sessions. `account` is the test account that is signed in: a plan

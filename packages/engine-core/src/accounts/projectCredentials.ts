@@ -43,6 +43,14 @@ export function meansAccount(text: string, { name, login = '' }: CredentialSumma
   return meant !== '' && [name, login].map(credentialNameKey).includes(meant);
 }
 
+/** Somebody may sign in as "admin" while another account is called so. Passwords are looked up by name, so that one is meant. */
+export const accountOf = <Account extends CredentialSummary>(
+  text: string,
+  accounts: readonly Account[],
+): Account | undefined =>
+  accounts.find(({ name }) => meansAccount(text, { name })) ??
+  accounts.find(each => meansAccount(text, each));
+
 // ---- Names
 
 /** The login that is typed with its secret. */

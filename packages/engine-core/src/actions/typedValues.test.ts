@@ -40,6 +40,29 @@ test.each([
   expect(response.verbatimInputSource).toMatchObject({ sourceActionId: 'call-1', ...source });
 });
 
+test.each([
+  ['another one of the team', ['zoe@shop.test'], 'zoe@shop.test'],
+  ['another one, by name', ['customer'], 'customer'],
+  ['the stored account', ['Ann@shop.test'], undefined],
+  ['the stored account, after another one', ['zoe@shop.test', 'ann@shop.test'], undefined],
+  ['whoever has to confirm a purchase', [], undefined],
+])('a stored password signs in %s', (_, logins, unstored) => {
+  const values = new TypedValues();
+  for (const text of logins) capture({ text, label: 'User name' }, { inputType: 'text' }, values);
+  capture({ text: 'lamp', label: 'Search' }, { inputType: 'text' }, values);
+  values.noteCredentialTyped('type_project_credential_at', {});
+  expect(values.unstoredLogin).toBe(unstored);
+});
+
+test('a browser in which somebody has registered since is not kept as that of the stored account', () => {
+  const values = new TypedValues();
+  values.noteCredentialTyped('type_project_credential_at', { inputType: 'password' });
+  values.noteCredentialTyped('type_text_at', { inputType: 'text' });
+  expect(values.hasTypedCredentialThisRun()).toBe(true);
+  values.noteCredentialTyped('type_text_at', { inputType: 'password' });
+  expect(values.hasTypedCredentialThisRun()).toBe(false);
+});
+
 test('the latest 50 texts are kept, each once, and every write', () => {
   const values = new TypedValues();
   for (let index = 0; index <= 50; index += 1) capture({ text: `text ${index}` }, {}, values);

@@ -4,11 +4,14 @@ import {
   VERBATIM_INPUT_ROLES,
   type VerbatimInputSource,
 } from '@zorvanta/shared-types';
+import { LOGIN_FIELD } from '../accounts/accountWords.ts';
 import {
+  isEmailLike,
   isPasswordField,
   matchesLoginCredentialIdentity,
   writtenText,
 } from '../accounts/testingEmailPolicy.ts';
+import { kindOf } from '../contracts/actionKinds.ts';
 import type { CapturedTypedInput, ToolCall, ToolResponse } from '../contracts/loop.ts';
 import { verbatimInputPinEnabled } from '../ground/featureFlags.ts';
 import { looksLikeSecretValue } from '../plans/verbatimText.ts';
@@ -27,21 +30,39 @@ export class TypedValues {
   readonly _capturedTypedValues: string[] = [];
   /** Each write, in order. */
   readonly _capturedTypedInputs: CapturedTypedInput[] = [];
-  _credentialTypedThisRun = false;
+  /** Behind a stored one the browser may hold a sign-in worth keeping. With one of its own, the agent may have registered. */
+  latestPassword: 'stored' | 'own' | undefined;
+  /** All by name. */
+  readonly storedPasswords = new Set<string>();
+  #latestLogin: string | undefined;
+  /**
+   * Who has signed in by the latest stored password, if no stored account has that login. Whole teams of test users have one
+   * password, and the project keeps it for the first of them.
+   */
+  unstoredLogin: string | undefined;
 
   /** Tells the model, in the response, how to name this write. */
   captureVerbatimTypedValue(call: ToolCall, response: ToolResponse, config: SessionConfig): void {
     const value = valueToKeep(call, response);
     if (value === undefined) return;
-    const source = describeSource(call, response, matchesLoginCredentialIdentity(value, config));
+    const isStored = matchesLoginCredentialIdentity(value, config);
+    const source = describeSource(call, response, isStored);
+    if (isStored) this.#latestLogin = undefined;
+    else if (isEmailLike(value) || LOGIN_FIELD.test(source.fieldIdentity ?? '')) this.#latestLogin = value;
     append(this._capturedTypedInputs, { value, source });
     response.verbatimInputSource = source;
     if (!this._capturedTypedValues.includes(value)) append(this._capturedTypedValues, value);
   }
 
-  /** From now on the browser may hold a sign-in worth keeping. */
-  noteCredentialTyped(actionName: string, response: ToolResponse): void {
-    if (isCredentialAction(actionName) && hasSucceeded(response)) this._credentialTypedThisRun = true;
+  noteCredentialTyped(actionName: string, response: ToolResponse, credentialName?: unknown): void {
+    if (!hasSucceeded(response)) return;
+    if (isCredentialAction(actionName)) {
+      if (typeof credentialName === 'string') this.storedPasswords.add(credentialName);
+      this.latestPassword = 'stored';
+      this.unstoredLogin = this.#latestLogin;
+    } else if (kindOf(actionName) === 'write' && isPasswordField({ inputType: response.inputType })) {
+      this.latestPassword = 'own';
+    }
   }
 
   getCapturedTypedValues(): string[] {
@@ -53,7 +74,7 @@ export class TypedValues {
   }
 
   hasTypedCredentialThisRun(): boolean {
-    return this._credentialTypedThisRun;
+    return this.latestPassword === 'stored';
   }
 }
 

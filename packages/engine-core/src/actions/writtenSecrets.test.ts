@@ -76,6 +76,23 @@ test('a password stays hidden in later steps, and where the page shows it in its
   expect(JSON.stringify([message, sinkEvents, events])).not.toContain('hunter');
 });
 
+test.each([
+  ['text', 'Note for Ada'],
+  ['password', '[REDACTED]'],
+])(
+  'what was meant for a field that is gone is told as the next field of type %s has it',
+  async (inputType, told) => {
+    const { browser, page } = fakeBrowser({ metadata: { error: 'Ref e5 is gone' } });
+    const { act } = startAgent({ browser });
+    const args = { ref: 'e5', text: 'Note for Ada' };
+    expect((await act('type_text_at', args)).message?.actionArgs?.text).toBe('[REDACTED]');
+    page.metadata = { inputType };
+    expect((await act('type_text_at', { ...args, ref: 'e9' })).message?.actionArgs?.text).toBe(told);
+    page.aiSnapshot = '- paragraph: Note for Ada';
+    expect((await act('click_at', { label: 'Save' })).message?.a11ySnapshotText).toBe(`- paragraph: ${told}`);
+  },
+);
+
 test('a password that is a word of the page is hidden in its field and nowhere else', async () => {
   const outline = ['- heading "Change password"', '- textbox "New password":', '  - text: password'];
   const { browser, page } = fakeBrowser({ ...passwordField, aiSnapshot: outline.join('\n') });

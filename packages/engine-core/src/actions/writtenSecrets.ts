@@ -34,13 +34,15 @@ export class WrittenSecrets {
   #namesOnPage = '';
 
   /** To be told of each step before the step itself is told on. */
-  noteStep(step: WrittenStep, { aiSnapshot = '', snapshotKind, metadata }: EnvState): void {
+  noteStep(step: WrittenStep, { aiSnapshot = '', snapshotKind, metadata = {} }: EnvState): void {
     const names = readOutline(aiSnapshot).map(({ name }) => name.toLowerCase());
     const known = snapshotKind === 'full' ? '' : this.#namesOnPage;
     this.#namesOnPage = [known, ...names].join('\n').slice(-MOST_CHARS_OF_NAMES);
-    const typed = typedSecret(step, metadata);
+    // What a field was for that is gone shows when the same is written again.
+    const { inputType, error } = metadata;
+    const typed = typedSecret(step, { inputType });
     if (!typed) {
-      this.#openly.add(textOf(writtenText(step.actionName, step.args)));
+      if (!error) this.#openly.add(textOf(writtenText(step.actionName, step.args)));
       return;
     }
     this.noteSecret(typed);

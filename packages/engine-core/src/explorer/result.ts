@@ -25,7 +25,7 @@ export function getResult(runtime: Explorer): ExplorerResult {
   const looks = turn.isLookEnough ? [lookOf({ visitedUrls, hasLoadedFirst })] : [];
   const deeds = [...runtime.deeds, ...looks].slice(-MOST_DEEDS);
   const moves = [...runtime.moves].slice(-MOST_DEEDS);
-  const account = accountAfter(runtime.conversationTrace, runtime.baseDeps.signedInAs);
+  const account = accountAfter(runtime);
   return {
     ...result,
     ...(deeds.length > 0 && { deeds }),
@@ -169,6 +169,7 @@ export function formatLoopAttempt(toolName: string, input: Record<string, unknow
     case 'click':
     case 'double_click_at':
     case 'right_click_at':
+    case 'drag_and_drop':
     case 'hover_at': {
       const target = label || textArgument(input.ref) || textArgument(input.elementRef);
       return `${toolName} ${target || 'on menu/page control'}`;

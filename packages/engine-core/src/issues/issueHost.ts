@@ -21,6 +21,7 @@ export interface IssueHost
     | 'loopEvidence'
     | 'mobileActionExecutor'
     | 'secrets'
+    | 'typedValues'
     | 'persistMessage'
     | 'emit'
     | 'log'

@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatSession, IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { observed } from '../actions/observed.fixture.ts';
+import { TypedValues } from '../actions/typedValues.ts';
 import { WrittenSecrets } from '../actions/writtenSecrets.ts';
 import type { ClickTarget, EnvState, PageChange } from '../contracts/browserService.ts';
 import type { EvidenceAction, ToolCallContext } from '../contracts/loop.ts';
@@ -122,6 +123,7 @@ function newExplorer({ actions = [], page = {}, isMobile = false, deps, judge = 
     conversationTrace: [],
     emailState: {},
     secrets: new WrittenSecrets(),
+    typedValues: new TypedValues(),
     persistMessage: async (message: ChatMessage) => void messages.push(message),
     emit: () => true,
     log: (_level: string, _source: string, text: string) => void logged.push(text),
@@ -602,4 +604,13 @@ test('a check for a message is made good by one that came and went', () => {
   expect(isCleared('The total is 42')).toBe(false);
   expect(isCleared('The message comes', 'Profile saved')).toBe(true);
   expect(isCleared('The message comes', 'Order confirmed')).toBe(false);
+});
+
+test('a check for what the click itself has shown for a second is made good by that', () => {
+  const copy = did('click_at', { changes: [{ what: 'came', role: 'status', name: 'Link copied' }] });
+  const { runtime } = newExplorer({ actions: [copy, did('wait_for_element', { error: 'Not found' })] });
+  const conflict = { toolName: 'wait_for_element', error: 'Not found', at: 0, check: 'The link is copied' };
+  const isCleared = (target: string) =>
+    verificationConflictClearedByTransientFeedback(runtime, { ...conflict, target });
+  expect([isCleared('copied'), isCleared('Link sent')]).toEqual([true, false]);
 });

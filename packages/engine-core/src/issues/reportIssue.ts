@@ -202,7 +202,7 @@ export async function recordIssue(
   const used = runtime.secrets.hideIn(usedOnPage(evidenceActions));
   const { platform, screenWidth } = session.config;
   const layout = platform === 'mobile' ? undefined : layoutAt(runtime.loopEvidence.width ?? screenWidth);
-  const account = accountAfter(runtime.conversationTrace, runtime.baseDeps.signedInAs);
+  const account = accountAfter(runtime);
   const earlier = reportedIssues.findIndex(each => each.id === id);
   const sight = (found: IssueRecord): IssueRecord => ({
     ...found,

@@ -1,5 +1,5 @@
 // No rule knows all the words in which people tell a password, but the field into which it is typed says what it is.
-import { ACCOUNT_WORDS, SECRET_NAME } from '../../accounts/accountWords.ts';
+import { ACCOUNT_WORDS, LOGIN_FIELD, SECRET_NAME } from '../../accounts/accountWords.ts';
 import { isSignupClassArea } from '../../accounts/signupArea.ts';
 import { isEmailLike, writtenText } from '../../accounts/testingEmailPolicy.ts';
 import { STAND_IN } from '../../accounts/typedAccounts.ts';
@@ -14,7 +14,6 @@ import type { LeadAgent } from '../lead.ts';
 import { learnPassword } from './typedCredentials.ts';
 
 const NAMES = new RegExp(STAND_IN, 'g');
-const LOGIN_FIELD = new RegExp(`${ACCOUNT_WORDS.user}|${ACCOUNT_WORDS.signIn}`, 'iu');
 
 /** Of the sessions of one chat. */
 class TypedLogins {

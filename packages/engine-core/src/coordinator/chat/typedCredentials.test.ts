@@ -98,6 +98,22 @@ test.each<[text: string, ...accounts: [name: string, secret: string][]]>([
     for (const [, secret] of accounts) expect(JSON.stringify(told), name).not.toContain(secret);
 });
 
+test('a password in the next message is one, also when that comes while the first is taken up', async () => {
+  let next: Promise<void> | undefined;
+  const chat = openChat({
+    async atMoment(name) {
+      // The first message has been read for its passwords, and nobody has begun to work on it.
+      if (name !== 'secrets.findProjectSecrets' || next) return;
+      next = chat.send('lena@shop.test / Sommer-77x');
+      await vi.waitFor(() => expect(chat.store.messages).toHaveLength(2));
+    },
+  });
+  await chat.send('Test the cart');
+  await next;
+  expect(chat.accounts()).toEqual([['lena@shop.test', 'Sommer-77x']]);
+  for (const [name, told] of chat.elsewhere()) expect(JSON.stringify(told), name).not.toContain('Sommer-77x');
+});
+
 test.each<[text: string, told: string, login: string, secret: string]>([
   ['Take kbauer and marmalade', 'password kbauer = marmalade', 'kbauer', 'marmalade'],
   [

@@ -20,7 +20,9 @@ export async function takeUpMessage(
   request: UserRequest,
 ): Promise<UserRequest> {
   const { chat } = runtime;
-  const overtaken = [...chat.newRequests].filter(each => each !== request);
+  const waiting = [...chat.newRequests];
+  // What the user has written since has a turn of its own, which first has it read for passwords.
+  const overtaken = waiting.slice(0, Math.max(0, waiting.indexOf(request)));
   const otherAddresses: string[] = [];
   for (const each of overtaken) {
     otherAddresses.push(...(await takeUp(runtime, session, each)).otherAddresses);

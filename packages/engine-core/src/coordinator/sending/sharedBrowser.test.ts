@@ -35,6 +35,61 @@ test.each([
   expect(cleaned.slice(before)).toEqual(Array.from({ length: times }, () => 'chat:child-browser'));
 });
 
+test.each([
+  ['signed in', [], true],
+  ['registered after that', [callTool('type_text_at', { label: 'Password', text: 'kettle-7' })], false],
+])('an agent hears as whom it begins, where the one before has %s', async (_, registering, isTold) => {
+  const computerUseService = {
+    ...fakeBrowser([], async () => {}),
+    getStorageState: async () => ({ cookies: [], origins: [] }),
+  };
+  const type = { label: 'Password', credentialName: 'Buyer', intent: 'Enter the password' };
+  const chat = newCoordinator({
+    question: prompt => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined),
+    deps: { computerUseService },
+    explorer: () => [callTool('type_project_credential_at', type), ...registering, ...TESTED],
+  });
+  chat.store.credentials.set('Buyer', { secret: 'kettle', login: 'ann' });
+  for (const text of ['Test the cart', 'Test the orders']) {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label: text, prompt: text }), say('Done.'));
+    await chat.runtime.sendMessage(chat.store.session, text);
+  }
+  expect(JSON.stringify(chat.requests).includes('yours is signed in as')).toBe(isTold);
+});
+
+test.each([
+  ['signs in', ['Buyer'], undefined, ['Buyer']],
+  ['signs in as an admin, who gives a new user the stored password', ['Admin', 'Buyer'], undefined, []],
+  ['does so in a browser that was signed in already', ['Buyer'], 'Admin', []],
+])('later runs get the browser of an agent that %s', async (_, names, keptAs, accounts) => {
+  const kept: (string | undefined)[] = [];
+  const state = { cookies: [{ name: 'session', value: '1' }], origins: [] };
+  const computerUseService = {
+    ...fakeBrowser([], async () => {}),
+    getStorageState: async () => state as never,
+    getProjectProfile: async () => (keptAs ? ({ ...state, account: keptAs, login: keptAs } as never) : null),
+    saveProjectProfile: async (_project: string, { account }: { account?: string }) =>
+      void kept.push(account),
+  };
+  const typing = names.map(credentialName =>
+    callTool('type_project_credential_at', {
+      label: 'Password',
+      credentialName,
+      intent: 'Enter the password',
+    }),
+  );
+  const chat = newCoordinator({
+    question: prompt => (prompt.startsWith('Classify') ? say('QA_RECORDS') : undefined),
+    deps: { computerUseService },
+    explorer: () => [...typing, ...TESTED],
+  });
+  chat.store.session.config.persistBrowserProfile = true;
+  for (const name of ['Admin', 'Buyer']) chat.store.credentials.set(name, { secret: `kettle ${name}` });
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Users', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.store.session, 'Test the users');
+  expect(kept).toEqual(accounts);
+});
+
 test('after a test in two places, each agent begins in its own one, whatever page was left open', async () => {
   const [live, staging] = ['https://www.kite-shop.com', 'https://staging.kite-shop.com'];
   const actions: BrowserActionRequest[] = [];

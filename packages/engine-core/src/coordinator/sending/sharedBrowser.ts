@@ -1,5 +1,6 @@
 // Agents for whom the turn waits have one browser, one after the other: pages and sign-in carry over.
 import {
+  areOfOne,
   captureProjectBrowserProfile,
   isOutdated,
   type SignedIn,
@@ -112,7 +113,8 @@ export async function keepSignIn(
   const { baseDeps } = runtime;
   const log = (message: string, details?: object) =>
     runtime.log('info', 'CoordinatorRuntime', `authPrepass:${message}`, details);
-  const { account } = agent.getResult();
+  const isKnown = agent.typedValues.latestPassword !== 'own';
+  const account = isKnown ? agent.getResult().account : undefined;
   // An agent that was asked something may go on in a browser of its own.
   if (!order.resumes?.browserId && account !== signedIn.get(runtime.chat)?.account)
     signedIn.set(runtime.chat, account ? signedInAs(account, await accountsOf(runtime, order)) : { account });
@@ -121,6 +123,11 @@ export async function keepSignIn(
     if (!authContextOf(order).profileCaptureAllowed) return;
     if (!agent.typedValues.hasTypedCredentialThisRun()) return log('capture_skipped_no_auth_evidence');
     const { projectId } = order.session;
+    const kept = await baseDeps.computerUseService?.getProjectProfile?.(projectId);
+    // A new browser has brought the kept sign-in along.
+    const before = agent.baseDeps.signedInAs ?? kept?.account;
+    const people = [...agent.typedValues.storedPasswords, ...(before ? [before] : [])];
+    if (!areOfOne(people, await accountsOf(runtime, order))) return log('capture_skipped_several_accounts');
     log('capture', await captureProjectBrowserProfile(sessionId, projectId, baseDeps, account));
   } catch (error) {
     log('capture_error', { error: messageOf(error) });

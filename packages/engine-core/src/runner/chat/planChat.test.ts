@@ -37,6 +37,20 @@ test('a change that the request spells out is proposed without a browser', async
   expect(app.requests).toEqual([]);
 });
 
+test('what a model leaves out as null is no part of its proposal', async () => {
+  const { send, script, lastMessage } = newTalk('edit');
+  const left = { criteria: null, files: null, authRole: null, credentialRole: null };
+  const newStep = { ...reworded, ...left };
+  script([
+    callTool('propose_update', { reason: 'So', stepIndex: 2, action: 'update', updates: null, newStep }),
+  ]);
+  await send('It is the copper lamp in step 2');
+  expect(lastMessage()?.actionArgs).toEqual({
+    ...{ reason: 'So', stepIndex: 2, action: 'update', stepTexts: STEPS.map(({ text }) => text) },
+    newStep: { ...reworded, fileAssets: [] },
+  });
+});
+
 test('who words an upload anew says what it uploads, of the files that the plan and the user have', async () => {
   const file = newAttachment('lamp.csv', 'copper', { localPath: 'chat/lamp.csv' });
   const fileAssets = [{ storedPath: 'chat/old.csv', originalName: 'old.csv' }];
@@ -272,6 +286,7 @@ test('who corrects a password need not say again whose it is', async () => {
 
 test('a password that follows in a message of its own belongs to the one before, however fast', async () => {
   let isSent = false;
+  let unmarked: unknown;
   const talk = newTalk('explore', {
     async atMoment(name) {
       if (name !== 'reading' || isSent) return;
@@ -280,6 +295,8 @@ test('a password that follows in a message of its own belongs to the one before,
       await new Promise(resolve => setTimeout(resolve, 50));
       void talk.send('and tell me the price');
       await new Promise(resolve => setTimeout(resolve, 300));
+      // For a run that begins now.
+      unmarked = talk.store.messages.flatMap(({ text, passwords }) => (passwords ? [] : [text]));
     },
     words(prompt, tool) {
       const isTold = prompt.endsWith('with kettle') && prompt.includes('as otto');
@@ -288,6 +305,7 @@ test('a password that follows in a message of its own belongs to the one before,
   });
   talk.script(() => say('Good.'));
   await talk.send('Look at it as otto');
+  expect(unmarked).toEqual([]);
   expect(talk.store.credentials.get('otto')?.secret).toBe('kettle');
   expect(JSON.stringify(talk.requests.map(({ prompt }) => prompt))).not.toContain('kettle');
 });

@@ -71,9 +71,7 @@ function join(turn: PlanTurn, message: Message): Promise<void> {
   const earlier = turn.joining;
   const give = async () => {
     const posted = await postUserMessage(turn.messageHost, message.text, attachments);
-    // "With kettle" says by itself neither what it is nor whose.
-    await earlier;
-    const text = await keepAccounts(turn, posted);
+    const text = await keepAccounts(turn, posted, '', earlier);
     turn.userMessages.push([{ text }, ...(await showFiles(turn, attachments))]);
   };
   const giving = give();

@@ -25,8 +25,16 @@ function namesIn(runtime: Runner): Map<string, string> {
 export const isUnread = ({ text = '', passwords = [] }: ChatMessage): boolean =>
   passwords.some(({ length, account }) => account === '' && length === text.length);
 
-/** They are kept with the project's other ones, and the model reads their names, also where a step is to type them. */
-export async function keepAccounts(turn: PlanTurn, posted: ChatMessage, question = ''): Promise<string> {
+/**
+ * They are kept with the project's other ones, and the model reads their names, also where a step is to type them. "With kettle"
+ * says by itself neither what it is nor whose, so `earlier` messages are read first.
+ */
+export async function keepAccounts(
+  turn: PlanTurn,
+  posted: ChatMessage,
+  question = '',
+  earlier?: Promise<unknown>,
+): Promise<string> {
   const { text: written = '' } = posted;
   const { runtime, session } = turn;
   const { secretsService, computerUseService, chatRepo } = runtime.baseDeps;
@@ -35,6 +43,7 @@ export async function keepAccounts(turn: PlanTurn, posted: ChatMessage, question
   const note = (passwords: TypedPassword[]) => chatRepo.addMessage({ ...posted, passwords }).catch(() => {});
   // The model may be away, or the user start a run at once: until it has been read, all of it is a password.
   await note([{ start: 0, length: written.length, account: '' }]);
+  await earlier;
   const before = await wordsBefore(turn, posted);
   const judged = await judgeText(turn, written, { ...before, ...(question && { agent: question }) });
   const typed = { text: written, judged, names, isAnswer: question !== '' };

@@ -38,7 +38,8 @@ async function runWith(actions: readonly (readonly [string, object])[], saved = 
   const run = runner.beginRun();
   run.mayKeepProfile = true;
   run.mayLearnSignIn = true;
-  run.accounts = [{ name: 'Ada' }];
+  // Somebody else signs in as what the account is called.
+  run.accounts = [{ name: 'Ada (2)', login: 'Ada' }, { name: 'Ada' }];
   await runner.call('signal_step', { stepIndex: 1 });
   for (const [name, args] of actions) await runner.call(name, { ...args });
   const stepResults = [1, 2].map(stepIndex => ({ stepIndex, status: 'passed' as const }));
@@ -49,9 +50,19 @@ async function runWith(actions: readonly (readonly [string, object])[], saved = 
 
 test.each<[what: string, actions: (readonly [string, object])[], accounts: string[]]>([
   ['signs in', [ENTER, click('Sign in')], ['Ada']],
+  [
+    'signs in as a colleague, who has the same password',
+    [['type_text_at', { label: 'E-mail', text: 'bea@shop.test' }], ENTER, click('Sign in')],
+    ['bea@shop.test'],
+  ],
   ['signs out again', [ENTER, click('Sign in'), click('Log out')], []],
   ['signs in anew', [ENTER, click('Sign in'), click('Log out'), ENTER, click('Sign in')], ['Ada']],
-  ['fills another password field then', [ENTER, click('Sign in'), ENTER_CODE, click('Orders')], ['Ada']],
+  ['may have registered somebody since', [ENTER, click('Sign in'), ENTER_CODE, click('Orders')], []],
+  [
+    'gives a new user the stored password',
+    [ENTER, click('Sign in'), ['type_project_credential_at', { credentialName: 'Zoe' }], click('Orders')],
+    [],
+  ],
   ['never signs in', [click('Sign in')], []],
 ])(
   'the browser is kept for later runs when somebody is signed in: a run that %s',

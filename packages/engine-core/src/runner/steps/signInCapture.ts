@@ -7,8 +7,8 @@ import {
   inferAuthCheckFromUrl,
   migratePlanWithCapturedAuth,
 } from '../../accounts/authRecipe.ts';
-import { captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
-import { meansAccount } from '../../accounts/projectCredentials.ts';
+import { areOfOne, captureProjectBrowserProfile } from '../../accounts/browserProfile.ts';
+import { accountOf } from '../../accounts/projectCredentials.ts';
 import { hasSucceeded } from '../../actions/typedValues.ts';
 import { kindOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
@@ -88,7 +88,10 @@ export async function keepSignIn(run: PlanRun): Promise<void> {
   const { runtime, isConcluding, mayKeepProfile } = run;
   if (!mayKeepProfile || isConcluding || !endedSignedIn(run)) return;
   try {
-    await keepProfile(run);
+    const { latestPassword, storedPasswords } = runtime.typedValues;
+    const people = [...storedPasswords, ...(run.beganAs ? [run.beganAs] : [])];
+    // Whoever has typed a password of its own may have registered, and be that customer by now.
+    if (latestPassword !== 'own' && areOfOne(people, run.accounts)) await keepProfile(run);
     await teachPlan(run);
   } catch (error) {
     runtime.log('warn', 'RunnerRuntime', 'authPrepass:capture_error', { error: messageOf(error) });
@@ -108,7 +111,8 @@ function endedSignedIn(run: PlanRun): boolean {
 async function keepProfile(run: PlanRun): Promise<void> {
   const { runtime, session, plan, beganAs } = run;
   const { projectId } = session;
-  const account = signInOf(run).account || accountOfSetup(plan) || beganAs;
+  const { account: typed } = signInOf(run);
+  const account = (typed && runtime.typedValues.unstoredLogin) || typed || accountOfSetup(plan) || beganAs;
   const outcome = await captureProjectBrowserProfile(session.id, projectId, runtime.baseDeps, account);
   const isUnavailable = outcome.reason === 'unavailable';
   const event = `authPrepass:${isUnavailable ? 'capture_unavailable' : 'captured_profile'}`;
@@ -124,7 +128,7 @@ async function teachPlan(run: PlanRun): Promise<void> {
   if (!mayLearnSignIn || !testPlanV2Repo || blockEnd === undefined) return;
   const authCheck = landingUrl && inferAuthCheckFromUrl(landingUrl, formUrl);
   if (!authCheck) return;
-  const summary = accounts.find(each => meansAccount(account, each));
+  const summary = accountOf(account, accounts);
   const signInOfPlan = ({ steps }: TestPlanRecord) => steps.slice(0, blockEnd + 1).map(({ text }) => text);
   let hasLearned = false;
   const { id: planId } = authoredPlan;
