@@ -177,10 +177,12 @@ it('sends a copy to the web service when signed in, and goes on without one when
     await open({ ...NOBODY, getWebApiUrl }).store('s1', file('private.txt'));
     const first = await open(signedIn).store('s1', file('a b.txt'));
     const failure = `[AttachmentStorage] R2 upload failed for ${first.id}: 503 full, Bearer [token]`;
-    await expect.poll(() => warn).toHaveBeenCalledWith(failure);
+    expect(warn).toHaveBeenCalledWith(failure);
 
     const second = await open(signedIn).store('s1', file('a b.txt'));
-    await expect.poll(() => open().getAbsolutePath('copies/a')).toBe(second.localPath);
+    // Plans take it along to other machines.
+    expect(second.r2Url).toBe('https://files.test/a');
+    expect(await open().getAbsolutePath('copies/a')).toBe(second.localPath);
     expect(requests).toHaveLength(2);
     expect(requests[1].headers.authorization).toBe('Bearer eyJh.bG');
     expect(requests[1].body).toEqual({

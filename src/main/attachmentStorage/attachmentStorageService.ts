@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { access, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
-import type { AttachedFile } from '@zorvanta/engine-core';
+import { type AttachedFile, within } from '@zorvanta/engine-core';
 import { type AttachmentMeta, attachmentCategoryOf, textIn } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
 import { whenFree } from '../busyFiles.ts';
@@ -28,6 +28,9 @@ export const UPLOADS = 'upload';
 
 /** So long a plan can be saved of what an agent has done. */
 const UPLOAD_LIFE_MS = 30 * 24 * 60 * 60_000;
+
+/** A slow service must not keep the user from sending a message. */
+const COPY_PATIENCE_MS = 5000;
 
 /** The name on disk has an id before this part, and file systems take 255 bytes. */
 const LONGEST_NAME = 200;
@@ -89,18 +92,21 @@ export class AttachmentStorageService {
       await this.#refs.change(({ [id]: _, ...others }) => others);
       throw error;
     }
-    this.#uploadToR2(meta, localPath).catch(error =>
-      console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error),
-    );
-    return meta;
+    const upload = this.#uploadToR2(meta, localPath).catch(error => {
+      console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error);
+    });
+    // A plan that is made with the file takes its address along to whoever else runs it. What agents upload needs none.
+    const copy = file.sessionId === UPLOADS ? undefined : await within(COPY_PATIENCE_MS, upload);
+    return { ...meta, ...copy };
   }
 
   /** Gives the attachment an address that works on other machines too, when the user is signed in. */
-  async #uploadToR2(meta: AttachmentMeta, localPath: string): Promise<void> {
+  async #uploadToR2(meta: AttachmentMeta, localPath: string): ReturnType<typeof uploadCopy> {
     const copy = await uploadCopy(meta, localPath, this.#auth);
-    if (!copy) return;
+    if (!copy) return undefined;
     await this.#changeEntry(meta.id, entry => ({ ...entry, meta: { ...entry.meta, ...copy } }));
     console.log(`[AttachmentStorage] R2 upload succeeded for ${meta.id}: ${copy.r2Key}`);
+    return copy;
   }
 
   // ---- Reading. A stored path is an absolute path in the folder, a file name there, an id, or a remote copy's key.

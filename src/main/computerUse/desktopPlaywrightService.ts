@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { basename } from 'node:path';
 import {
   type ActionCall,
   type ActionOutcome,
@@ -27,10 +27,14 @@ import { browserEnvironment } from '../../shell/browserEnvironment.ts';
 import type { TextEncryption } from '../../shell/keychain.ts';
 import { type AttachmentStorageService, UPLOADS } from '../attachmentStorage/attachmentStorageService.ts';
 import { mimeTypeOf } from '../attachmentStorage/fileTypes.ts';
-import { type AgentFileAccess, refuseAgentAddress, refuseAgentFile } from '../fileRead/refuseAgentFile.ts';
+import {
+  type AgentFileAccess,
+  isMeantForAgents,
+  refuseAgentAddress,
+  refuseAgentFile,
+} from '../fileRead/refuseAgentFile.ts';
 import { suggestSampleFiles } from '../sampleFiles/sampleFiles.ts';
 import type { SecretsStore } from '../secretsStore.ts';
-import { isStoredFile } from '../storedFiles.ts';
 import { ChromiumInstallation } from './chromiumInstallation.ts';
 import { type ExtensionOfProject, ExtensionProfiles } from './extensionProfiles.ts';
 import { ProjectProfiles } from './projectProfiles.ts';
@@ -173,7 +177,7 @@ export class DesktopPlaywrightService extends BasePlaywrightService implements I
   }
 
   override isMeantForAgents(path: string): boolean {
-    return this.#options.fileAccess.openStores.some(store => isStoredFile(resolve(store), path));
+    return isMeantForAgents(path, this.#options.fileAccess);
   }
 
   /** The app under test gets the files under the user's own names for them. */

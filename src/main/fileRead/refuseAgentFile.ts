@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, posix, resolve, sep, win32 } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isRemoteCopy } from '../attachmentStorage/remoteCopies.ts';
 import { followLinks, isStoredFile } from '../storedFiles.ts';
 
 export interface AgentFileAccess {
@@ -71,10 +72,17 @@ const BLOCKED_EXTENSIONS = [
   ...['.keychain', '.keychain-db', '.kdbx', '.sqlite', '.db'],
 ];
 
+/** Whatever its name, and whoever has named it. Plans that were made on another machine bring files as well. */
+export const isMeantForAgents = (
+  path: string,
+  { openStores }: Pick<AgentFileAccess, 'openStores'>,
+): boolean => openStores.some(store => isStoredFile(resolve(store), path)) || isRemoteCopy(path);
+
 /** Why agents must not have this file, in words for the model, or nothing. A missing file is not refused. */
-export function refuseAgentFile(path: string, { userData, openStores }: AgentFileAccess): string | undefined {
+export function refuseAgentFile(path: string, access: AgentFileAccess): string | undefined {
   const file = resolve(path);
-  if (!openStores.some(store => isStoredFile(resolve(store), file))) {
+  const { userData } = access;
+  if (!isMeantForAgents(file, access)) {
     if (isSensitivePath(file, userData)) return `Access denied: sensitive file blocked (${file})`;
     if (isSensitivePath(followLinks(file), userData)) {
       return 'Access denied: sensitive file blocked (symlink target)';

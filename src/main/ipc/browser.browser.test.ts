@@ -4,14 +4,15 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { BrowserActionName, EnvState } from '@zorvanta/engine-core';
 import type { Handlers } from '@zorvanta/shared/channels';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { refOf } from '../../../tests/stand/browserService.ts';
 import { DEMO_ACCOUNT, type RunningSite, startSite } from '../../../tests/stand/site/index.ts';
 import { TestKeychain } from '../../shell/testKeychain.fixture.ts';
 import { AttachmentStorageService } from '../attachmentStorage/attachmentStorageService.ts';
+import { fetchRemoteCopy } from '../attachmentStorage/remoteCopies.ts';
 import { DesktopPlaywrightService } from '../computerUse/desktopPlaywrightService.ts';
 import { SecretsStore } from '../secretsStore.ts';
 import { createBrowserHandlers } from './browser.ts';
@@ -255,6 +256,23 @@ test('agents upload samples and the files of users, but no secrets', async () =>
   expect(await dispatch('computer-use:evaluate', ['uploads', shownName])).toBe('letter.txt');
   const refused = await act('upload_file', { filePaths: [secret] });
   expect(refused.metadata?.error).toMatch(/^File upload failed: Access denied/);
+});
+
+test('a plan of somebody else uploads its file, whatever that is called, though the user has not named it', async () => {
+  const act = agentOf('shared-file', { userPlaces: { hosts: [], files: [] } });
+  await act('navigate', { url: `${site.url}/about` });
+  await dispatch('computer-use:evaluate', ['shared-file', `document.body.innerHTML = '<input type="file">'`]);
+  const account = { getWebApiUrl: () => site.url, getAuthData: async () => null };
+  const copy = await fetchRemoteCopy(`${site.url}/`, 'orders.db', account);
+  onTestFinished(() => rm(dirname(copy), { recursive: true, force: true }));
+  const unnamed = join(folder, 'taxes.txt');
+  await writeFile(unnamed, 'Income');
+
+  const refused = await act('upload_file', { filePaths: [unnamed] });
+  expect(refused.metadata?.error).toContain('The user has not named');
+  expect((await act('upload_file', { filePaths: [copy] })).metadata?.error).toBeUndefined();
+  const shownName = `document.querySelector('input').files[0].name`;
+  expect(await dispatch('computer-use:evaluate', ['shared-file', shownName])).toBe('orders.db');
 });
 
 test('what an extension and its sites know stays with the project, also through a crash', async () => {

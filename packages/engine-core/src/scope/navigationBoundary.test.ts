@@ -59,7 +59,8 @@ test('an outside page is open to tasks that may go outside, and its sign-in to p
       ...more,
     });
   expect(outside('/', { allowExternalNavigation: true }).leaning).toBe('allow');
-  expect(outside('/login', { hasLoginIdentity: true }).leaning).toBe('allow');
+  for (const path of ['/login', '/login2/', '/b4/signon/'])
+    expect(outside(path, { hasLoginIdentity: true }).leaning, path).toBe('allow');
   expect(outside('/pricing', { hasLoginIdentity: true }).leaning).toBe('contain');
 });
 

@@ -132,7 +132,7 @@ function isSameHost(one: URL, other: URL): boolean {
 }
 
 const SIGN_IN_PATH =
-  /(?:^|\/)(?:log[-_]?in|sign[-_]?in|auth|oauth2?|authori[sz](?:e|ation)|sso|saml2?|openid-connect|adfs|anmeld(?:en|ung)|einloggen|(?:se-)?connecter|connexion|iniciar-?sesion|accedi|entrar|inloggen)(?:[/.]|$)/i;
+  /(?:^|\/)(?:log[-_]?in2?|sign[-_]?[io]n|auth|oauth2?|authori[sz](?:e|ation)|sso|saml2?|openid-connect|adfs|anmeld(?:en|ung)|einloggen|(?:se-)?connecter|connexion|iniciar-?sesion|accedi|entrar|inloggen)(?:[/.]|$)/i;
 const SIGN_IN_HOST = /^(?:log-?in|sign-?in|sso|auth|accounts?|idp?|identity)\./i;
 
 /** Whether people sign in there, by the address alone. */

@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openAgentBrowser } from '../../../../../tests/stand/browserService.ts';
 import type { EnvState } from '../../contracts/browserService.ts';
@@ -44,6 +47,28 @@ test('an agent that leaves the app is brought back, whichever way it left', asyn
 
   await act('navigate', { url: `${site.url}/goes?to=${encodeURIComponent(outside)}` });
   expect((await act('wait', { seconds: 1 })).url).toContain(site.url);
+});
+
+test('a sign-out that ends on another site shows once the page is opened again, as the agent hears', async () => {
+  let visitor = 'Dana';
+  const app = createServer(({ url }, answer) => {
+    if (url === '/out') visitor = 'stranger';
+    if (url === '/out') answer.writeHead(302, { location: elsewhere('localhost') }).end();
+    else
+      answer
+        .setHeader('content-type', 'text/html')
+        .end(`<h1>Hello ${visitor}</h1><a href="/out">Log out</a>`);
+  }).listen(0, '127.0.0.1');
+  await once(app, 'listening');
+  const url = `http://127.0.0.1:${(app.address() as AddressInfo).port}/`;
+  const { act } = openSession({ initialUrl: url });
+  await act('screenshot');
+  const { metadata } = await act('click_at', { label: 'Log out' });
+  expect(metadata?.note).toMatch(
+    /went back to \S+ That page is shown as it was before.*open its address again/,
+  );
+  expect((await act('navigate', { url, fullSnapshot: true })).aiSnapshot).toContain('Hello stranger');
+  app.close();
 });
 
 test('another host of the app belongs to the test once it is opened by the address that the user has written', async () => {

@@ -64,12 +64,17 @@ async function bringBack(
   const outcome = returnRoute
     ? `so the browser went back to ${session.page.url()}`
     : 'and the browser found no way back';
+  // Browsers keep pages for whoever goes back, and the app may have signed the agent out on the way.
+  const asBefore =
+    returnRoute === 'history_back'
+      ? ' That page is shown as it was before. To see what this has changed in the app, open its address again.'
+      : '';
   const advice =
     action === 'escalate' && !session.config.unattendedRun
       ? 'If the task needs that site, ask the user.'
       : 'This is a limit of the test, not a defect of the application. If the user has named that site, open it by its address. Otherwise the user has to do so, in the chat or in the project’s memory, if the task needs it.';
   session.note(
-    `This led to ${dest}, outside the environment under test (${targetOrigin}), ${outcome}. ${advice}`,
+    `This led to ${dest}, outside the environment under test (${targetOrigin}), ${outcome}.${asBefore} ${advice}`,
   );
   if (returnRoute) session.route.stayedInside(session.page);
   return {
