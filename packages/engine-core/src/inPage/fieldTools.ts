@@ -3,7 +3,7 @@ import { drawnListOf } from './clicking/drawnLists.ts';
 import { collapse, isTextField } from './elements/names.ts';
 import { closest, elementsIn, isWithin } from './elements/tree.ts';
 import { type DateKeys, enterDatePart, planDate, writtenDate } from './fields/dateParts.ts';
-import { contentOf, focusedElement } from './fields/fieldState.ts';
+import { contentOf, focusedElement, isDrawnList } from './fields/fieldState.ts';
 import { areaForFiles, takesFiles } from './fields/fileDrop.ts';
 import { fileInputTools } from './fields/fileInputs.ts';
 import { approachField, focus, focusedField, isOneOfLines, selectPart } from './fields/focusing.ts';
@@ -90,12 +90,18 @@ export const fieldTools = {
     return named.length === 1 ? named[0]! : null;
   },
 
-  /** Where several can be chosen, the list stays open, but the text is gone. */
-  offersChoice(): boolean {
+  /**
+   * Where several can be chosen, the list stays open, but the text is gone. One that takes no text shows then what it did not
+   * before.
+   */
+  offersChoice(before: string): boolean {
     const field = writtenField();
     const list = field && document.getElementById(field.getAttribute('aria-controls') ?? '');
     const isOpen = field?.ariaExpanded === 'true' || list?.matches('[role=listbox][aria-expanded=true]');
-    return isOpen === true && contentOf(field!).trim() !== '';
+    // Many searches close with what they were opened for, and never said that they are closed.
+    if (!isOpen || !field?.checkVisibility()) return false;
+    const value = contentOf(field);
+    return isDrawnList(field) ? value === before : value.trim() !== '';
   },
 
   tellFieldChanged(): void {

@@ -14,6 +14,7 @@ import { killSwitchDisabled, valueGroundingEnforced } from '../ground/featureFla
 import { MOST_ACTIONS_OF_RUN } from '../loop/loopEvidence.ts';
 import { sentencesOf } from '../reading/clauses.ts';
 import { showsItsQuotes } from '../reading/shownQuotes.ts';
+import { mentions } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
 import {
   describesTransientFeedbackVerification,
@@ -132,10 +133,15 @@ export function verificationConflictClearedByTransientFeedback(
   { loopEvidence }: Pick<IssueHost, 'loopEvidence'>,
   { check, target = '' }: VerificationConflict,
 ): boolean {
-  if (!describesTransientFeedbackVerification(`${check} ${target}`)) return false;
   const actions = loopEvidence.recentActionsSnapshot();
   const lastClick = actions.findLastIndex(({ toolName }) => CLICKS.has(toolName));
   if (lastClick < 0) return false;
+  // "Copied" has often gone by the time the click is answered, and nobody can wait for it any more.
+  const messages = actions[lastClick]!.changes?.filter(
+    ({ what, role }) => what === 'came' && role === 'status',
+  );
+  if (target && messages?.some(({ name }) => mentions(name.toLowerCase(), target.toLowerCase()))) return true;
+  if (!describesTransientFeedbackVerification(`${check} ${target}`)) return false;
   // Another friendly message says nothing about the one that was awaited.
   const awaited = contentWords(target);
   return actions

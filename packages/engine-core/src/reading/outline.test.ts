@@ -22,6 +22,7 @@ test('reads what the browser writes', () => {
         { role: 'heading', name: 'Say "hi": now [new]', level: 2, ref: 'e2' },
         { role: 'link', name: 'Cart', ref: 'e3', cursor: 'pointer', url: '/cart?a="b"', text: '2 items' },
         { role: 'textbox', name: 'E-mail', placeholder: 'you@example.com', text: 'a@b.c', ref: 'e4' },
+        { role: 'textbox', name: 'City', placeholder: '', text: 'Kiel' },
         { role: 'checkbox', name: 'News', checked: true, disabled: true, ref: 'e5' },
         { role: 'paragraph', text: 'Open: 9:30 [closed on "Sunday"]', ref: 'e6' },
         'Total: €12.50',
@@ -29,11 +30,14 @@ test('reads what the browser writes', () => {
       ],
     },
   ]);
+  // In the line of a row, what follows an empty one would seem to stand in it.
+  expect(outline).toContain('  - textbox "City": Kiel');
   expect(read(outline.join('\n'))).toEqual([
     { role: 'main' },
     { role: 'heading', name: 'Say "hi": now [new]', states: ['level=2'], depth: 1 },
     { role: 'link', name: 'Cart', value: '2 items', url: '/cart?a="b"', depth: 1 },
     { role: 'textbox', name: 'E-mail', value: 'a@b.c', placeholder: 'you@example.com', depth: 1 },
+    { role: 'textbox', name: 'City', value: 'Kiel', depth: 1 },
     { role: 'checkbox', name: 'News', states: ['checked', 'disabled'], depth: 1 },
     { role: 'paragraph', value: 'Open: 9:30 [closed on "Sunday"]', depth: 1 },
     { role: 'text', value: 'Total: €12.50', depth: 1 },

@@ -156,6 +156,40 @@ const REACHED: Case[] = [
     label: 'Settings',
     hits: 'link',
   },
+  ...[
+    ['in its corner', 'width:160px;height:120px', '', 'position:absolute;top:4px;right:4px'],
+    ['beside it', 'width:60px;height:24px', 'this.title = "open"', 'float:right'],
+  ].map(([where, size, react, place]) => ({
+    what: `a picture, not the button ${where} that deletes it`,
+    html: `<div role="button" aria-label="Beach" id="picture" style="position:relative;cursor:pointer;background:teal;${size}"
+      ${react && `onclick='${react}'`}><button aria-label="Delete" id="delete" style="${place}">×</button></div>`,
+    label: 'Beach',
+    hits: 'picture',
+  })),
+  ...['<b>Europe</b>', 'Europe'].map(name => ({
+    what: `the entry ${name} of a tree, not one of those below it`,
+    html: `<ul role="tree"><li role="treeitem" aria-expanded="true" id="europe"><i>▸</i>${name}<ul role="group">${['France', 'Italy', 'Spain'].map(each => `<li role="treeitem" id="${each}" style="height:500px">${each}</li>`).join('')}</ul></li></ul><script>scrollTo(0, 9999)</script>`,
+    line: 'Europe',
+    hits: 'europe',
+  })),
+  {
+    what: 'a card by its name, not what can be clicked in its middle',
+    html: `<style>div { cursor: pointer; text-align: center }</style><div id="card" onclick=""><b>Board A</b><p></p><div id="archive" onclick="">Archive</div><p>2 tasks</p></div>`,
+    line: 'cursor=pointer',
+    hits: 'card',
+  },
+  {
+    what: 'a card, not the link with which it begins',
+    html: `<style>div { cursor: pointer }</style><div id="card" onclick=""><a href="#ann" id="author">Ann Lee</a><p>The garden blooms</p><div id="like" onclick="">Like</div></div>`,
+    line: 'cursor=pointer',
+    hits: 'card',
+  },
+  {
+    what: 'the link in an entry that only closes its menu',
+    html: `<ul style="cursor:pointer"><li id="entry" onclick=""><a href="#orders" id="orders">Orders</a></li></ul>`,
+    line: 'listitem',
+    hits: 'orders',
+  },
   {
     what: 'a curved line',
     html: `<svg width="300" height="300"><path id="arc" role="button" aria-label="Arc" d="M20 150 A130 130 0 0 1 280 150" fill="none" stroke="red" stroke-width="4"/></svg>`,

@@ -63,7 +63,7 @@ const SILENT_PAGE = `<!doctype html><button onclick="later(() => { shown.textCon
 <script>const later = (work, ms) => { document.body.className += ' on'; setTimeout(work, ms) }</script>`;
 
 /** Its button says for a moment what it has done. */
-const COPYING_PAGE = `<!doctype html><p>Code 4711</p><button onclick="
+const COPYING_PAGE = `<!doctype html><p>4711</p><button onclick="
   this.textContent = 'In your clipboard'; setTimeout(() => { this.textContent = 'Take it' }, 1000)">Take it</button>`;
 
 /** Reports every click to others, and asks for messages that nobody has written. */
@@ -289,6 +289,7 @@ test('what a page takes back while the agent waits is told, and not waited for a
   await act('navigate', { url: `${app.url}/copying` });
   const first = await press('Take it');
   expect(first.aiSnapshot + (first.domChanges ?? '')).toContain('In your clipboard');
+  expect(first.domChanges ?? '').not.toContain('4711');
   await act('wait', { seconds: 1 });
   const start = performance.now();
   expect((await press('Take it')).aiSnapshot).toContain('In your clipboard');

@@ -198,6 +198,22 @@ test('shows an unchanged page in equal pictures, and the page does not notice', 
   expect(turns).toEqual(turns.map((_, index) => turns[0]! + index * 7));
 });
 
+test('what has pulsed until the page was loaded stays as it is then, also when a picture is taken at that moment', async () => {
+  await show(`<style>@keyframes pulse { 50% { opacity: 0 } } .loading { animation: pulse 1s infinite }</style>
+    <p class=loading>News</p>`);
+  const devTools = await devToolsOf(page);
+  const send = devTools.send.bind(devTools);
+  const spy = vi.spyOn(devTools, 'send').mockImplementation(async (...args: Parameters<typeof send>) => {
+    const answer = await send(...args);
+    if (args[0] === 'Page.captureScreenshot')
+      await page.evaluate("document.querySelector('p').className = ''");
+    return answer;
+  });
+  await look();
+  spy.mockRestore();
+  expect(await page.evaluate("getComputedStyle(document.querySelector('p')).opacity")).toBe('1');
+});
+
 test.each([
   ['one over the page', '<canvas width=1280 height=400></canvas>', true],
   [

@@ -150,18 +150,18 @@ export class KnownOutlines {
     return alike.length > MOST_ALIKE ? [] : alike.map(inWords);
   }
 
-  /** References of all controls that the last outline calls by this name. */
-  refsOf(name: string): string[] {
-    return this.refsWhere(node => isControl(node) && isCalled(node, name));
+  /** References of all controls that the last outline calls by this name, on the whole page or in one box. */
+  refsOf(name: string, box?: string): string[] {
+    return this.refsWhere(node => isControl(node) && isCalled(node, name), box);
   }
 
-  refsOfFields(name: string): string[] {
-    return this.refsWhere(node => FIELDS.has(node.role) && isCalled(node, name));
+  refsOfFields(name: string, box?: string): string[] {
+    return this.refsWhere(node => FIELDS.has(node.role) && isCalled(node, name), box);
   }
 
   /** Also of what is no control, such as the head of a column. */
-  refsOfAny(name: string): string[] {
-    return this.refsWhere(node => isCalled(node, name));
+  refsOfAny(name: string, box?: string): string[] {
+    return this.refsWhere(node => isCalled(node, name), box);
   }
 
   /** Controls whose names differ from this one in nothing but numbers. */
@@ -193,8 +193,9 @@ export class KnownOutlines {
     return this.refsWhere(node => texts(node).some(text => text && plain(text).includes(wanted)));
   }
 
-  private refsWhere(test: (node: OutlineElement) => boolean): string[] {
-    return this.nodesWhere(test).flatMap(({ ref }) => ref ?? []);
+  private refsWhere(test: (node: OutlineElement) => boolean, box?: string): string[] {
+    const places = box ? this.nodesWhere(({ ref }) => ref === box) : this.now;
+    return nodesWhere(places, test).flatMap(({ ref }) => ref ?? []);
   }
 
   private nodesWhere = (test: (node: OutlineElement) => boolean): OutlineElement[] =>

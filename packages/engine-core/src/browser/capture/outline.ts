@@ -43,7 +43,7 @@ export function writeNode(node: OutlineNode, depth: number): string[] {
   }
   if (ref) line += ` [ref=${ref}]`;
   if (cursor) line += ` [cursor=${cursor}]`;
-  const inner = PROPERTIES.filter(property => node[property] !== undefined).map(
+  const inner = PROPERTIES.filter(property => node[property]).map(
     property => `${indent}  - /${property}: ${onOneLine(String(node[property]))}`,
   );
   if (inner.length === 0 && childrenOf(node).length === 0) return [text ? `${line}: ${text}` : line];

@@ -81,6 +81,12 @@ test.each<[what: string, html: string, lines: string[]]>([
     [],
   ],
   [
+    'no caption that lies over the list which it names',
+    `<div style="position:relative;color:black"><div style="position:absolute;z-index:1;color:#888">Kind</div>
+       <div><div role="combobox" aria-label="Kind" style="padding-top:20px;cursor:pointer">Poems</div><input aria-hidden="true" value="poems"></div></div>`,
+    [],
+  ],
+  [
     'greyed buttons that take no clicks',
     `<a class="b" style="opacity:.4;pointer-events:none">Undo</a><a class="b">Save</a>`,
     ['- generic [looks=disabled]: Undo'],
@@ -92,6 +98,18 @@ test.each<[what: string, html: string, lines: string[]]>([
       '.active { background: gold } .selected { font-weight: bold } .not-selected { color: #333 }',
     ),
     ['- listitem [looks=selected]: Date'],
+  ],
+  [
+    'which page of a menu is open as the menu says it, where all entries have the name of its style',
+    `<style>.is-active { color: red }</style><ul><li><a class="css-1x-link-linkActive is-active" aria-current="page" href="/a">Posts</a></li>
+     <li><a class="css-1x-link-linkActive" href="/b">Tags</a></li><li><a class="css-1x-link-linkActive" href="/c">Users</a></li></ul>`,
+    ['- link "Posts" [current=page]:'],
+  ],
+  [
+    'which filter is chosen, though a pager beside the filters tells its open page',
+    `<style>.active { color: red }</style><div><div class="chip active">Open</div><div class="chip">Closed</div>
+     <div class="pager"><a aria-current="page" href="/1">1</a></div></div>`,
+    ['- generic [looks=selected]: Open', '- link "1" [current=page]:'],
   ],
   [
     'no box to tick that is called selected and is not, nor a text that a field hides as greyed out',

@@ -274,6 +274,27 @@ const TYPED: Typing[] = [
     text: '24.12.',
   },
   {
+    what: 'nothing into such a date, and none of its parts stays',
+    html: `<input aria-label="Field" value="24.12." onkeydown="if (event.ctrlKey) this.isWhole = true"
+      onbeforeinput="if (!this.isWhole) { event.preventDefault(); this.value = 'DD.12.' }">`,
+    text: '',
+  },
+  {
+    what: 'nothing into a cell that a click selects',
+    html: `<div role="gridcell" tabindex="0" aria-label="Field" onkeydown="if (event.key === 'F2') {
+      this.innerHTML = '<input value=old>'; this.firstChild.focus(); }">old</div>`,
+    text: '',
+    metadata: { note: expect.stringContaining('not entered yet') },
+  },
+  {
+    what: 'nothing into an entry that Delete would remove',
+    html: `<div role="gridcell" tabindex="0" aria-label="Field" onkeydown="if (event.key === 'Delete') this.remove()">Mail</div>`,
+    text: '',
+    holds: 'Mail',
+    metadata: { error: expect.stringContaining('nothing was emptied') },
+    read: 'document.querySelector("[role=gridcell]")?.textContent',
+  },
+  {
     what: 'a read-only field that opens another one',
     html: `<input readonly aria-label="Field" onclick="this.insertAdjacentHTML('afterend', '<dialog style=top:300px><input id=real></dialog>'); document.querySelector('dialog').showModal()">`,
     text: 'Oslo',
@@ -804,6 +825,13 @@ test('a message in the place of its field, which has moved down, is not what the
   expect(metadata?.valueAfter).toBeUndefined();
 });
 
+test('what stands around an emptied cell is not what the field holds', async () => {
+  const ref = await show(`<table><tr><td><input aria-label="Field" value="Mug"
+    onkeydown="if (event.key === 'Enter') this.outerHTML = this.value"><td>95</table>`);
+  const { metadata } = await act('type_text_at', { ref, text: '', pressEnter: true });
+  expect([await page.innerText('tr'), metadata?.valueAfter]).toEqual(['\t95', undefined]);
+});
+
 test('tells that a text only searches a list from which nothing is chosen yet', async () => {
   await show(`<input aria-label="Field" role="combobox" oninput="this.ariaExpanded = this.value !== ''">`);
   for (const pressEnter of [false, true])
@@ -811,6 +839,35 @@ test('tells that a text only searches a list from which nothing is chosen yet', 
       'is open',
     );
   expect((await act('type_text_at', { label: 'Field', text: '' })).metadata?.note).toBeUndefined();
+});
+
+test('a text in the search that a list has opened for it is not entered by a click elsewhere', async () => {
+  await show(`<div role="combobox" aria-label="Field" tabindex="0" onkeydown="search.hidden = false; search.focus()">Pick</div>
+    <input id="search" hidden>`);
+  const { metadata } = await act('type_text_at', { label: 'Field', text: 'Plum' });
+  expect([await page.inputValue('#search'), metadata?.note]).toEqual([
+    'Plum',
+    expect.stringContaining('Click an option'),
+  ]);
+});
+
+test('a search that goes once something is chosen offers no more', async () => {
+  await show(`<p>Language</p><input aria-label="Field" role="combobox" aria-expanded="true"
+    onkeydown="if (event.key === 'Enter') this.remove()">`);
+  const { metadata } = await act('type_text_at', { label: 'Field', text: 'gre', pressEnter: true });
+  expect(metadata?.note).toBeUndefined();
+});
+
+test.each([
+  ['shows nothing yet', ''],
+  ['shows another one', 'Olives'],
+])('a list of several that %s tells whether one was chosen, although it stays open', async (_, chosen) => {
+  await show(`<div role="combobox" aria-haspopup="listbox" aria-expanded="true" aria-label="Field" tabindex="0" style="height:20px"
+    onkeydown="if (event.key === 'Enter') this.textContent += ' Ham'; else this.nextSibling.textContent += event.key">${chosen}</div><p></p>`);
+  const type = async (pressEnter: boolean) =>
+    (await act('type_text_at', { label: 'Field', text: 'Ham', pressEnter })).metadata?.note;
+  expect(await type(false)).toContain('nothing is chosen from it yet');
+  expect(await type(true)).toBeUndefined();
 });
 
 test.each([

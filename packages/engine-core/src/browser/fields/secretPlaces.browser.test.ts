@@ -1,5 +1,5 @@
 // The agent types a stored password wherever a page, a plan or a project says. It must arrive in the app alone.
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { BrowserSessionConfig } from '../../contracts/browserService.ts';
 import type { TestSite } from '../navigation/site.fixture.ts';
 import { openSecretStage } from './secretPlaces.fixture.ts';
@@ -256,4 +256,20 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
   expect([metadata?.error, length]).toEqual(
     isTyped ? [undefined, 11] : [expect.stringContaining('"Shop" was not stored for'), 0],
   );
+});
+
+test('whoever listens to the diagnostics hears no password, not even of a form that puts it into the address', async () => {
+  const told = vi.spyOn(service.sink, 'emit');
+  const { act, sessionId } = openSession({ initialUrl: site.url, userPlaces: ownApp() });
+  await act('navigate', { url: `${site.url}/next` });
+  const form = '<form><input type="password" name="pw"><button>Send</button></form>';
+  await service.evaluate(sessionId, `document.body.innerHTML = '${form}'`);
+  await act('type_project_credential_at', { credentialName: 'Shop' });
+  await act('click_at', { label: 'Send' });
+  await act('run_js', { code: '"hunter-2024".length' });
+  expect(service.browserOf(sessionId)!.page.url()).toContain('hunter-2024');
+  const log = JSON.stringify(told.mock.calls);
+  expect(log).toContain('"run_js"');
+  expect(log).not.toContain('hunter-2024');
+  told.mockRestore();
 });

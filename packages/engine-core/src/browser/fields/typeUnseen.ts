@@ -13,6 +13,10 @@ import type { FieldWrite, Written } from './write.ts';
 /** A terminal would write Control and End into the command, and keeps to its line with these. */
 const TO_END = ['ControlOrMeta+A', 'ArrowRight', 'End'];
 
+/** In some apps it would delete the whole entry, which is for the agent to say. */
+const NOT_EMPTIED =
+  'No field opened here, so nothing was emptied. The Delete key may do it, but it may also delete all that is selected.';
+
 /** Types into what does not show its own text, so that only a picture tells whether it arrived. */
 export async function typeUnseen(
   page: Page,
@@ -22,15 +26,20 @@ export async function typeUnseen(
   { text, clear, isPart, pressEnter, isSecret }: FieldWrite,
 ): Promise<Written> {
   const report = () => (guard ? guard.report() : focusedNow(page));
-  if (!clear && field && !field.selectsOwnText && !field.servesCanvas) {
+  if (field && !field.selectsOwnText && !field.servesCanvas && (!clear || text === '')) {
     // The first letter would take the place of what a cell holds, and this key opens it as it is.
     await typist.press('F2');
+    // No text has gone there yet, so the guard still knows only the cell.
+    await guard?.holdsFocus();
     const { field: opened } = await report();
     if (opened?.takes === 'typing') {
+      if (clear) for (const key of ['ControlOrMeta+A', 'Delete']) await typist.press(key);
       await typist.insert(text);
       const { field: after } = await report();
-      return { after, mismatch: !after?.value.includes(text), isOpen: !pressEnter };
+      const holdsIt = clear ? after?.value.trim() === '' : after?.value.includes(text);
+      return { after, mismatch: !holdsIt, isOpen: !pressEnter };
     }
+    if (clear) return { error: NOT_EMPTIED, after: opened };
   }
   const before = canvasTypeGroundingEnabled() ? await pictureOf(page) : undefined;
   if (field?.selectsOwnText) {

@@ -64,9 +64,11 @@ async function writeAndWait(
     await watch.settle({ expectsEffect: field?.suggests === true });
     // An answer to Enter may have taken the field away.
     const offersChoice = async () =>
-      field?.suggests && (await askPage(field.frame, 'offersChoice').catch(() => false));
+      field?.suggests && (await askPage(field.frame, 'offersChoice', field.value).catch(() => false));
     const isOffered = await offersChoice();
-    if (!write.pressEnter) return { ...written, offersChoice: isOffered };
+    // What a list opens for a text is its search, and a click elsewhere would choose nothing.
+    const isSearch = field?.suggests && written.isOpen;
+    if (!write.pressEnter) return { ...written, offersChoice: isOffered || isSearch };
     const submission = await watchForEffect(session);
     await typist.press('Enter');
     const { observed } = await submission.settle({ expectsEffect: true });
@@ -154,11 +156,11 @@ async function typeIntoField(
     };
   };
   const type = async (part: string, slowly: boolean): Promise<Written> => {
+    if (part === '' && clear && field.value !== '') await typist.press('Delete');
     await typist.type(part, { slowly, insertsLines: field.type === 'textarea' });
     return check();
   };
   if (field.value !== '') await (clear ? selectText(typist, field) : typist.goToEnd());
-  if (line === '' && clear && field.value !== '') await typist.press('Delete');
   // Boxes for one character each pass the focus on, which takes them a moment.
   const first = await type(line, field.singleCharacter && line.length > 1);
   const { after, mismatch, error } = first;
@@ -176,7 +178,8 @@ async function typeIntoField(
     return after.isFull ? first : type(line.slice(after.value.length), true);
   }
   // Dates in several parts choose a part by themselves, and learn only by the keys that all of it is to go.
-  const hasRefused = after.value !== '' && after.value === field.value && field.selectsOwnText;
+  const isKept = line === '' || after.value === field.value;
+  const hasRefused = after.value !== '' && isKept && field.selectsOwnText;
   if (hasRefused) await typist.press('ControlOrMeta+A');
   else if (isScrambled(line, after.value)) {
     await pause(CARET_MS);

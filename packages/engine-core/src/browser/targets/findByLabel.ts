@@ -37,14 +37,15 @@ export async function findByLabel(
   if (inBox && !inBox.isVague) return inBox;
   const { offers, inOutline } = await findInTime(session, label, purpose);
   const [named, another] = inOutline;
-  if (named && !another) return { element: named };
-  const count = offers.reduce((sum, offer) => sum + offer.count, 0);
+  const only = another ? undefined : named;
+  const count = only ? 1 : offers.reduce((sum, offer) => sum + offer.count, 0);
   const element =
-    count > 1
+    only ??
+    (count > 1
       ? await chooseByHints(session, offers, hints)
-      : offers[0] && (await elementFromPage(offers[0].frame, 'namedElement', 0));
+      : offers[0] && (await elementFromPage(offers[0].frame, 'namedElement', 0)));
   // Links to one place count as one, but whoever says which means that one: each list may have its own.
-  if (element && count === 1 && (hints.ref || hints.point)) {
+  if (element && !only && count === 1 && (hints.ref || hints.point)) {
     const all = await bestOffers(session.page, label, purpose, false);
     const meant = await chooseByHints(session, all, hints);
     if (meant) return { element: meant };
@@ -75,6 +76,9 @@ async function findInBox(
   const frame = await box?.ownerFrame();
   if (!box || !frame) return undefined;
   const { count, isVague } = await askElement(box, 'findNamedIn', label, purpose);
+  const isSure = count > 0 && !isVague;
+  const [named, another] = isSure ? [] : await findInOutline(session, label, purpose, count > 0, ref);
+  if (named && !another) return { element: named, isVague: false };
   const element = count === 1 && (await elementFromPage(frame, 'namedElement'));
   return element ? { element, isVague } : undefined;
 }
@@ -108,12 +112,13 @@ async function findInOutline(
   label: string,
   purpose: 'click' | 'typing',
   hasOffers: boolean,
+  box?: string,
 ): Promise<ElementHandle[]> {
   const { outlines } = session.view;
   const isForTyping = purpose === 'typing';
   if (isForTyping && hasOffers) return [];
-  const named = isForTyping ? outlines.refsOfFields(label) : outlines.refsOf(label);
-  const refs = named.length > 0 || hasOffers || isForTyping ? named : outlines.refsOfAny(label);
+  const named = isForTyping ? outlines.refsOfFields(label, box) : outlines.refsOf(label, box);
+  const refs = named.length > 0 || hasOffers || isForTyping ? named : outlines.refsOfAny(label, box);
   const elements = await Promise.all(refs.slice(0, 2).map(ref => findByReference(session, ref)));
   return elements.filter(element => element !== undefined);
 }

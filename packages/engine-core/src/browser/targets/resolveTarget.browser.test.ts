@@ -400,6 +400,15 @@ test('a control is not taken from another row than the one that is named with it
   expect(await find({ label: 'Delete', ref: refOf(outline, 'button "Sell"') })).toBe('x');
 });
 
+test('a sign that a list shows only in the row under the pointer is not taken from there for another row', async () => {
+  await show(`<style>button::after { content: '×' }</style><ul><li><input type="checkbox">Milk <button id="x"></button></li>
+    <li><input type="checkbox"><label>Bread</label></li></ul>`);
+  const outline = await act('snapshot');
+  const [milk, bread] = [...outline.aiSnapshot!.matchAll(/listitem \[ref=(\w+)\]/g)].map(([, ref]) => ref);
+  expect(await find({ label: '×', ref: bread })).toBe(`"×" is not in ${bread}, so nothing was done.`);
+  expect(await find({ label: '×', ref: milk })).toBe('x');
+});
+
 test.each<[what: string, html: string, label: string, purpose: 'click' | 'typing']>([
   [
     'a plain cell, though a bar in the chart says the same',
@@ -412,6 +421,14 @@ test.each<[what: string, html: string, label: string, purpose: 'click' | 'typing
     '<table><tr><td>Value <input id="x"></td><td>Rule 2</td></tr></table><input aria-label="Value">',
     'Value',
     'typing',
+  ],
+  [
+    'a picture without a text, which only the outline names',
+    `<style>i { display: inline-block; width: 16px; height: 16px }</style>${['x', 'y']
+      .map(id => `<table><tr><td>Mug <button id="${id}"><i class="fa fa-trash"></i></button></table>`)
+      .join('')}`,
+    'trash',
+    'click',
   ],
 ])('what is named with its row is taken from there: %s', async (_what, html, label, purpose) => {
   await show(html);

@@ -95,6 +95,7 @@ const isSmall = (element: Element): boolean => {
 };
 
 const FIELDS = 'input:not([type=checkbox], [type=radio]), textarea, select';
+const holdsField = (element: Element): boolean => element.querySelector(FIELDS) !== null;
 /** What is called disabled around it may be no more than an effect of its entries, and other lists have other colours. */
 const LISTS = 'ul, ol, [role=listbox], [role=menu]';
 
@@ -104,11 +105,11 @@ function entryPalerThanOthers(part: Element, isUsable: (part: Element) => boolea
   let element: Element | null = part;
   while (element && entry.length < MOST_LEVELS && element.textContent.length <= LONGEST_ENTRY) {
     // Many forms have pale captions, and a field says itself whether it can be used.
-    if (element.querySelector(FIELDS) || element.matches(LISTS)) return undefined;
+    if (holdsField(element) || element.matches(LISTS)) return undefined;
     entry.push(element);
     const usableBeside = (most: number) =>
       besides(element!, most)
-        .filter(each => isAlike(each, element!))
+        .filter(each => isAlike(each, element!) && !holdsField(each))
         .flatMap(each => firstPartIn(each) ?? [])
         .filter(isUsable);
     const near = usableBeside(MOST_BESIDE);
@@ -200,6 +201,11 @@ const BOXES_TO_TICK = 'input[type=checkbox], input[type=radio]';
 const tellsItself = (element: Element): boolean =>
   element.matches(BOXES_TO_TICK) || element.querySelector(BOXES_TO_TICK) !== null;
 
+/** People are on one page at a time, and a menu that tells which needs no guess about its other entries. */
+const isOpenPage = (entry: Element): boolean =>
+  entry.matches(OPEN_PAGE) || entry.querySelector(OPEN_PAGE) !== null;
+const OPEN_PAGE = '[aria-current=page]';
+
 const isCalledChosen = (element: Element): boolean =>
   element.matches(CHOSEN_IN_TABLES) ||
   // "MuiSelected" and "is-selected" both say it.
@@ -231,6 +237,7 @@ export function* chosenEntries(): Generator<{ element: Element; looks: 'selected
     if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);
     const beside = besides(entry);
+    if (beside.some(each => isAlike(each, entry) && isOpenPage(each))) continue;
     const unchosen = beside.filter(each => !holdsChosen(each));
     // Of three files all may be chosen, two of them and the current one: then these are what to compare with.
     const others = unchosen.length > 0 ? unchosen : beside.filter(each => marksIn(each) !== marksIn(entry));

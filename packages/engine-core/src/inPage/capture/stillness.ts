@@ -53,7 +53,8 @@ function holdAnimation(animation: Animation): void {
   animation.playbackRate = 0;
   animation.currentTime = delay + (turn + (isReturning ? 1 - share : share)) * duration;
   undo.push(() => {
-    animation.currentTime = currentTime;
+    // What the page has ended meanwhile would show again, and stay.
+    if (animation.playState !== 'idle') animation.currentTime = currentTime;
     animation.playbackRate = playbackRate;
   });
 }

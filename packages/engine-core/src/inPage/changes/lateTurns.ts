@@ -58,11 +58,13 @@ export function weighTurns(): PassingWords[] {
     if (brings || removes) vain.delete(kind);
     else vain.add(kind);
   });
-  const known = linesOf(withoutNumbers(`${effectWatch.text}\n${last}`));
+  const stays = `${effectWatch.text}\n${last}`;
+  const known = linesOf(`${stays}\n${withoutNumbers(stays)}`);
   const passed = new Map<string, PassingWords>();
   for (const { text, start, time } of turns)
     for (const line of linesOf(text))
-      if (!known.has(withoutNumbers(line).trim())) passed.set(line, { text: line, from: start, to: time });
+      if (!known.has(line) && !known.has(withoutNumbers(line).trim()))
+        passed.set(line, { text: line, from: start, to: time });
   turns = [];
   const words = [...passed.values()].filter(
     ({ text }) => text.length <= LONGEST_WORDS && !isRequestToWait(text),

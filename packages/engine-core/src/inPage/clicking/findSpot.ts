@@ -1,7 +1,7 @@
 // Where to press so that the press reaches what it is meant for.
 import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
-import { controlAround, isControl } from '../elements/controls.ts';
+import { controlAround, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import {
@@ -13,6 +13,7 @@ import {
   type Point,
   parentOf,
 } from '../elements/tree.ts';
+import { hasWords, ownWordsOf } from './ownWords.ts';
 
 /** A point on the target, or what lies on top of it everywhere; neither when it has no visible part. */
 export interface Spot {
@@ -48,9 +49,15 @@ export async function bringIntoReach(target: Element, patience: number): Promise
   }
 }
 
-/** Styled boxes hide the real input and show its label. */
-const bodyOf = (target: Element): Element =>
-  [target, ...labelsOf(target)].find(each => each.getClientRects().length > 0) ?? target;
+function bodyOf(target: Element): Element {
+  const isShown = (each: Element) => each.getClientRects().length > 0;
+  const around = ownWordsOf(target)?.parentElement;
+  // Pages scroll to elements alone, and the first one further in stands beside the words.
+  if (around === target)
+    return [...elementsIn(target)].find(each => !each.firstElementChild && isShown(each)) ?? target;
+  // Styled boxes hide the real input and show its label.
+  return around ?? [target, ...labelsOf(target)].find(isShown) ?? target;
+}
 
 /** Scrolls only when part of the target lies outside the window. Answers whether it did. */
 function showWhole(target: Element): boolean {
@@ -82,6 +89,8 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 
 /** Looks at the window as it is. */
 export function findSpot(whole: Element): Spot {
+  const words = ownWordsOf(whole);
+  if (words) return spotOnWords(whole, words);
   const core = coreOf(whole);
   if ([core, ...labelsOf(core)].every(isStowed)) return {};
   const target = boxDrawnFor(core) ?? core;
@@ -99,6 +108,13 @@ export function findSpot(whole: Element): Spot {
   if (!cover) return {};
   const layer = layerOver(target, cover);
   return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
+}
+
+function spotOnWords(target: Element, words: Text): Spot {
+  const point = firstWordIn(words);
+  const hit = point && elementAt(point);
+  if (!hit) return {};
+  return isWithin(hit, target) ? { point } : { coveredBy: layerOver(target, hit) };
 }
 
 /** The space around a dialog may be clear, but people see that the dialog comes first. */
@@ -132,7 +148,18 @@ function coreOf(target: Element): Element {
     if (core) return target;
     core = element;
   }
-  return core && textOf(core) === textOf(target) ? core : target;
+  return core && standsFor(core, target) ? core : target;
+}
+
+/** A picture that reacts itself may hold nothing but a button as well, which deletes it. */
+function standsFor(control: Element, whole: Element): boolean {
+  const text = textOf(control);
+  if (text !== textOf(whole)) return false;
+  if (!hasWords(text) && (isControl(whole) || isCustomControl(whole))) return false;
+  const { top, bottom } = control.getBoundingClientRect();
+  const { y, height } = whole.getBoundingClientRect();
+  const middle = y + height / 2;
+  return !showsHand(whole) || (top <= middle && middle <= bottom);
 }
 
 /** Some pages hide a real box, draw another around or beside it, and tie the two together by nothing but a script. */
@@ -293,19 +320,25 @@ function textBoxOf(target: Element): DOMRect | undefined {
 export function findWord(text: Element): Spot | undefined {
   if (!(text instanceof HTMLElement && text.isContentEditable)) return undefined;
   const parts = document.createTreeWalker(text, NodeFilter.SHOW_TEXT);
-  const range = document.createRange();
-  for (let part = parts.nextNode(); part; part = parts.nextNode()) {
-    const word = /[\p{L}\p{N}]+/u.exec(part.textContent ?? '');
-    if (!word) continue;
-    range.setStart(part, word.index);
-    range.setEnd(part, word.index + word[0].length);
-    const { x, y, width, height } = insideWindow(range.getBoundingClientRect());
-    // The browser takes the word at the nearer end of a letter: in the middle of "I", that may be the blank behind it.
-    const point = { x: x + width / 4, y: y + height / 2 };
+  while (parts.nextNode()) {
+    const point = firstWordIn(parts.currentNode as Text);
+    if (!point) continue;
     const hit = elementAt(point);
     return hit && reaches(hit, text) ? { point } : undefined;
   }
   return undefined;
+}
+
+/** The rest of a text may be cut off, or stand in other lines. */
+function firstWordIn(text: Text): Point | undefined {
+  const word = /[\p{L}\p{N}]+/u.exec(text.data);
+  if (!word) return undefined;
+  const range = document.createRange();
+  range.setStart(text, word.index);
+  range.setEnd(text, word.index + word[0].length);
+  const { x, y, width, height } = insideWindow(range.getBoundingClientRect());
+  // The browser takes the word at the nearer end of a letter: in the middle of "I", that may be the blank behind it.
+  return { x: x + width / 4, y: y + height / 2 };
 }
 
 /** The parts inside the window, the largest first: a line of wrapped text is a box of its own. */

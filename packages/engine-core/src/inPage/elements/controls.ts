@@ -37,13 +37,11 @@ export const showsHand = (element: Element): boolean => getComputedStyle(element
  * An element that its page made clickable by hand. Handlers without the pointing hand do not count: pages also put
  * them on whole sections, to notice clicks beside something.
  */
+export const isCustomControl = (element: Element): boolean =>
+  (hasInlineHandler(element) || frameworkHandlerOf(element) !== null) && showsHand(element);
+
 export const customControlAround = (element: Element): Element | null =>
-  showsHand(element)
-    ? closest(
-        element,
-        each => showsHand(each) && (hasInlineHandler(each) || frameworkHandlerOf(each) !== null),
-      )
-    : null;
+  showsHand(element) ? closest(element, isCustomControl) : null;
 
 /** Their effects show in no document that scripts can read: painted, played, or in a closed tree. */
 export function isOpaque(element: Element): boolean {

@@ -121,7 +121,8 @@ export function textLeft(typed: string): string {
   const place = field?.checkVisibility() ? field.getBoundingClientRect() : guard?.place;
   if (!field || !place) return '';
   const value = field.isConnected ? stateOf(field).value : '';
-  if (value.trim() !== '') return value;
+  // What stands around a field that was emptied has not come from it.
+  if (value.trim() !== '' || typed === '') return value;
   const middle = { x: place.x + place.width / 2, y: place.y + place.height / 2 };
   const hit = elementAt(middle);
   const holder = hit && closest(hit, each => textOf(each) !== '');
