@@ -1,3 +1,4 @@
+import { typedCredentialRole } from './credentialRoles.ts';
 import { type FileAsset, isProjectFileAsset, type PlanStep } from './records/plans.ts';
 
 /** Of others, quotation marks and orders would be read as those of the step. They stand below it: `textWithInput`. */
@@ -43,6 +44,13 @@ export const deedOf = (step: Pick<PlanStep, 'text' | 'verbatimInput' | 'fileAsse
 
 /** In brackets: behind "… and press Enter" it would read like one more thing to press. */
 const namingInput = (text: string, input: string): string => `${text.replace(/[.:]$/, '')} ("${input}")`;
+
+/** For people: whoever writes another account into a step wants that one, and not the one that stood only beside it. */
+export function withAccountNamed(step: PlanStep): PlanStep {
+  const account = typedCredentialRole(step);
+  const isNamed = !account || containsWhole(step.text.toLowerCase(), account.toLowerCase());
+  return isNamed ? step : { ...step, text: namingInput(step.text, account) };
+}
 
 /** A step as models read and write it. */
 export interface ToldStep extends Omit<PlanStep, 'fileAssets'> {

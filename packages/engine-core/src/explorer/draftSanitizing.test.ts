@@ -4,6 +4,7 @@ import {
   compactStableFieldFillSteps,
   sanitizeDraftTestCase,
   sanitizeObservedControlMalfunctions,
+  withSavableSteps,
 } from './draftSanitizing.ts';
 
 const draftOf = (...texts: string[]) => ({ steps: texts.map(text => ({ type: 'action', text })) });
@@ -62,6 +63,15 @@ test('a plan keeps nothing that belongs to this run alone', () => {
     ],
   });
   expect(written).toEqual(before);
+});
+
+test('what a click has to bring about gets a step that looks at it', () => {
+  const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
+  const criteria = [{ check: '"Paid" is shown', strict: true }];
+  expect(withSavableSteps({ steps: [{ ...pay, criteria }] })?.steps).toEqual([
+    pay,
+    { type: 'verify', text: '"Paid" is shown', criteria },
+  ]);
 });
 
 test('only fills of plain fields become one step', () => {

@@ -10,6 +10,7 @@ import {
 } from '@zorvanta/shared-types';
 import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
+import { withOwnChecks } from '../plans/planCriteria.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { maskLiterals } from '../tools/planStepValidation.ts';
 import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } from './text.ts';
@@ -60,15 +61,15 @@ function sanitizeCriterion(criterion: Record<string, unknown>, config: SessionCo
 }
 
 /**
- * For a plan that leaves without having passed all gates. A step that says nothing can be neither carried out nor shown,
- * and of one that is no "verify" step nobody would grade the checks.
+ * For a plan that leaves, perhaps without having passed all gates. A step that says nothing can be neither carried out nor
+ * shown, and of one that is no "verify" step nobody would grade the checks.
  */
 export function withSavableSteps(draft: DraftTestCase): DraftTestCase | undefined {
   const steps = draft.steps
     .filter(({ text }) => text !== '')
-    .map(step =>
+    .flatMap(step =>
       PLAN_STEP_TYPES.includes(step.type)
-        ? step
+        ? withOwnChecks(step)
         : { ...step, type: step.criteria?.length ? ('verify' as const) : ('action' as const) },
     );
   return steps.length > 0 ? { ...draft, steps } : undefined;

@@ -23,6 +23,14 @@ export function criteriaOf(
   return [{ check: step.text.replace(/^\s*verify\s+/i, '').trim(), strict: true }];
 }
 
+/** Nobody looks at the checks of a step that does something: they get one of their own behind it. */
+export function withOwnChecks(step: PlanStep): PlanStep[] {
+  const { criteria = [], ...deed } = step;
+  const [first] = criteria;
+  if (step.type === 'verify' || !first) return [step];
+  return [deed, { text: first.check, type: 'verify', criteria }];
+}
+
 const MAKES_SURE = new RegExp(
   [
     '(?:make sure|ensure|assure[rz]?[- ]vous|assure[- ]toi|asegúrate|asegúrese|stellen? sie sicher|stelle? sicher)(?:,? (?:that|dass|que|de que))?(?! (?:to|not to) )',

@@ -114,6 +114,8 @@ test.each<[string, string[], string[][], string[][]]>([
   ],
   ['the file that it names', ['Upload b.pdf'], [['bad.exe'], ['x.png']], [['b.pdf']]],
   ['all files of the user where nobody knows', ['Upload the contract'], [], [['a.pdf', 'b.pdf']]],
+  ['those that were uploaded at all', ['Upload the contract'], [['bad.exe'], ['a.pdf']], [['a.pdf']]],
+  ['no list of test cases', ['Upload two pictures'], [['x.png'], ['y.png']], [[]]],
 ])('an upload step gets %s', (_which, texts, uploads, expected) => {
   const fileOf = (name: string) => ({ storedPath: `chat/${name}`, originalName: name });
   const userFiles = ['a.pdf', 'b.pdf'].map(name => ({
@@ -129,8 +131,8 @@ test.each<[string, string[], string[][], string[][]]>([
   expect(assigned.map(({ fileAssets = [] }) => fileAssets.map(({ originalName }) => originalName))).toEqual(
     expected,
   );
-  const isOwn = assigned
+  const own = assigned
     .flatMap(({ fileAssets = [] }) => fileAssets)
-    .find(file => /^[ab].pdf/.test(file.originalName));
-  expect(isOwn?.r2Url).toBeDefined();
+    .filter(file => /^[ab].pdf/.test(file.originalName));
+  expect(own.every(({ r2Url }) => r2Url)).toBe(true);
 });

@@ -123,8 +123,8 @@ export function giveFilesToPlan(steps: readonly PlanStep[], files: readonly File
 
 /**
  * Gives each step of a draft the files that it names, with what the agent put in together with them, and each other upload
- * step what the agent uploaded there. Only where that is unknown it gets all that the user attached, which a field for a
- * single file refuses.
+ * step what the agent uploaded there. Only where that is unknown it gets all that the agent had from the user, which a field
+ * for a single file refuses.
  */
 export function assignUploadedFiles(
   steps: readonly PlanStep[],
@@ -148,5 +148,7 @@ export function assignUploadedFiles(
     const files = (isOneForEach && left[open.indexOf(step)]) || given[place]!;
     return files.length > 0 ? { ...step, fileAssets: [...files] } : step;
   });
-  return backfillUploadStepFileAssets(assigned, userFiles);
+  // What has stayed where it was may be a list of what is to be tested.
+  const uploaded = userFiles.filter(file => holding([file]).length > 0);
+  return backfillUploadStepFileAssets(assigned, uploads.length > 0 ? uploaded : userFiles);
 }

@@ -2,6 +2,7 @@
 import {
   type FileAsset,
   fileNamesOf,
+  isUploadStep,
   normalizeCriterionCheck,
   type PlanStep,
   type TestPlanV2Criterion,
@@ -25,20 +26,27 @@ export function keepStoredFields(
     const criteria = step.criteria?.length
       ? step.criteria.map(criterion => keepLearned(criterion, before?.criteria))
       : before?.criteria;
+    // Who only repeats its words means the same kind of step. A check that became an action would pass whatever the app does.
+    const { type } = before && step.type !== 'verify' && !step.criteria?.length ? before : step;
     // Who repeats a step puts in the same files again.
     const same = before ?? earlier.find(isSame);
-    const { fileAssets = same?.fileAssets, ...whole } = { ...before, ...step, ...(criteria && { criteria }) };
+    const merged = { ...before, ...step, type, ...(criteria && { criteria }) };
+    const { fileAssets = same?.fileAssets, ...whole } = merged;
     if (fileAssets?.length) return { ...whole, fileAssets };
     return same || fileAssets ? whole : withFilesOfText(whole, known);
   });
   return findNamedFiles(kept, known);
 }
 
-/** What is wrong with the files that a model's steps name or leave out, in words for the model. `steps` is what it would get. */
+/**
+ * What is wrong with the files that a model's steps name or leave out, in words for the model. `steps` is what it would get, and
+ * `others` are files that they may name besides those of the earlier ones.
+ */
 export function faultInFiles(
   written: readonly PlanStep[],
   earlier: readonly PlanStep[],
   steps: readonly PlanStep[],
+  others: readonly FileAsset[] = [],
 ): string | undefined {
   const [unknown] = unknownFiles(steps);
   if (unknown) {
@@ -47,11 +55,25 @@ export function faultInFiles(
   // A step in new words may be the one that had the file, or another one in its place: only who has written it knows.
   const isOpen = ({ type, text, fileAssets }: PlanStep) =>
     type !== 'verify' && !fileAssets && !earlier.some(before => isSameText(before.text, text));
+  const open = steps.filter((_, place) => isOpen(written[place]!));
   const [before, now] = [earlier, steps].map(plan => plan.flatMap(fileNamesOf)) as [string[], string[]];
-  return now.length < before.length && written.some(isOpen)
-    ? `So far ${before.map(name => `"${name}"`).join(', ')} were uploaded, and now less is. Say in \`files\` of each step that is new or has new words what it uploads, or [] for nothing.`
+  // The user may have attached what is to be uploaded, or a list of what is to be tested.
+  const known = new Set([...before, ...fileNamesOf({ fileAssets: others })]);
+  const uploads = open.filter(
+    step => isUploadStep(step) && !step.fileAssets?.length && !PROJECT_FILE.test(step.text),
+  );
+  if (uploads.length > 0 && known.size > 0) {
+    return `Say in \`files\` what is uploaded by ${listQuoted(uploads.map(({ text }) => text))}: there is ${listQuoted(known)}. With [] it is none of these, and each run takes a sample file that fits.`;
+  }
+  return open.length > 0 && now.length < before.length
+    ? `So far ${listQuoted(before)} were uploaded, and now less is. Say in \`files\` of each step that is new or has new words what it uploads, or [] for nothing.`
     : undefined;
 }
+
+/** Each run finds it by its name in the text. */
+const PROJECT_FILE = /\{\{[^{}]+\.\w+\s*\}\}/;
+
+const listQuoted = (texts: Iterable<string>): string => Array.from(texts, text => `"${text}"`).join(', ');
 
 /** What runs have learned for a check holds as long as the same value is expected. An empty one takes it away. */
 function keepLearned(
@@ -102,8 +124,8 @@ export function carryOverUnchangedCriteria(
   const claim = claimOnce(earlier.filter(hasCriteria));
   return current.map(step => {
     if (hasCriteria(step)) return step;
-    const criteria = claim(({ text }) => isSameText(text, step.text))?.criteria;
-    return criteria ? { ...step, criteria: structuredClone(criteria) } : step;
+    const before = claim(({ text }) => isSameText(text, step.text));
+    return before ? { ...step, type: before.type, criteria: structuredClone(before.criteria) } : step;
   });
 }
 

@@ -45,6 +45,17 @@ test.each([
     },
   },
   {
+    what: 'a check that no run has looked at',
+    store: 'testPlansV2',
+    damaged: { steps: [{ type: 'action', text: 'Click "Save"', criteria: [{ check: '"Saved" is shown' }] }] },
+    whole: {
+      steps: [
+        { type: 'action', text: 'Click "Save"' },
+        { type: 'verify', text: '"Saved" is shown', criteria: [{ check: '"Saved" is shown' }] },
+      ],
+    },
+  },
+  {
     what: 'a value that each run types, and that nobody could read in the plan',
     store: 'testPlansV2',
     damaged: {

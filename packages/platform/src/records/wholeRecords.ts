@@ -1,5 +1,6 @@
 // A record that an older version, a web service or a half-finished import has left with a missing field must not bring
 // down every screen that lists it. Whatever is read from a store gets here the fields that everyone relies on.
+import { withOwnChecks } from '@zorvanta/engine-core';
 import {
   type ActionEventDigest,
   type AppMap,
@@ -161,6 +162,13 @@ const stepFields = fields<PlanStep>({
 
 const step: Mend = value => withInputNamed(stepFields(value) as PlanStep);
 
+/** Older versions left checks at steps that do something, where no screen shows them and no run looks at them. */
+const steps: Mend = value => {
+  const whole = listOf(step)(value) as PlanStep[];
+  const checked = whole.flatMap(withOwnChecks);
+  return checked.length === whole.length ? whole : checked;
+};
+
 const message: Mends<ChatMessage> = {
   ...asIs('hasScreenshot', 'childAgent', 'passwords'),
   ...maybeTexts('screenshotUrl', 'a11ySnapshotText', 'a11ySnapshotKind', 'runId', 'traceId'),
@@ -285,7 +293,7 @@ const MENDS: Partial<Record<string, Mend>> = {
     ...maybeTexts('authMode', 'sourceSessionId', 'chatSessionId', 'lastEditedBy', 'lastEditedByName'),
     ...madeAndChanged,
     title: text('Unnamed plan'),
-    steps: listOf(step),
+    steps,
     config: maybe(fields({ ...maybeTexts('initialUrl', 'platform', 'layoutPreset'), mobileConfig })),
     labels: maybe(texts),
     sortIndices: maybeRecord,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ChatInput, type ChatInputProps } from './ChatInput.tsx';
@@ -126,18 +126,39 @@ test('of two pictures with the same name, the message waits for both', async () 
     box
       .element()
       .dispatchEvent(
-        new ClipboardEvent('paste', { clipboardData: carrying(new File(['x'], 'image.png')), bubbles: true }),
+        new ClipboardEvent('paste', { clipboardData: carrying(new File(['x'], 'a.png')), bubbles: true }),
       );
   paste();
   paste();
   await userEvent.type(box, '{Enter}');
   ends[0]!(true);
-  await expect.element(page.getByText('image.png')).toHaveLength(1);
+  await expect.element(page.getByText('a.png')).toHaveLength(1);
   expect(onSubmit).not.toHaveBeenCalled();
   // The user need not wait here.
   await page.unmount();
   ends[1]!(true);
   await expect.poll(() => onSubmit.mock.calls.length).toBe(1);
+});
+
+test('pictures of the clipboard, which browsers all call alike, get names of their own', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 2, 9, 5, 7) });
+  onTestFinished(() => void vi.useRealTimers());
+  const onAttachFiles = vi.fn(async (_files: File[]) => true);
+  const { box } = await show({ onAttachFiles });
+  const picture = new File(['x'], 'image.png', { type: 'image/png' });
+  const paste = () =>
+    box
+      .element()
+      .dispatchEvent(new ClipboardEvent('paste', { clipboardData: carrying(picture), bubbles: true }));
+  paste();
+  vi.setSystemTime(new Date(2027, 0, 2, 9, 5, 9));
+  paste();
+  const pasted = onAttachFiles.mock.calls.flat(2);
+  expect(pasted.map(({ name }) => name)).toEqual([
+    'pasted-2027-01-02-09-05-07.png',
+    'pasted-2027-01-02-09-05-09.png',
+  ]);
+  expect([pasted[0]?.type, await pasted[0]?.text()]).toEqual(['image/png', 'x']);
 });
 
 test('where nothing can be sent, Enter begins a line', async () => {

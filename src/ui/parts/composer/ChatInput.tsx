@@ -18,7 +18,7 @@ import { AttachButton } from './AttachButton.tsx';
 import { AttachmentChips } from './AttachmentChips.tsx';
 import styles from './ChatInput.module.css';
 import { ContextUsage, type ContextUsageProps } from './ContextUsage.tsx';
-import { useDraftFiles } from './draftFiles.ts';
+import { useDraftFiles, withOwnName } from './draftFiles.ts';
 import { FileTaggedText } from './FileTagChip.tsx';
 import type { TaggableFile } from './fileTags.ts';
 import { useFileDrop } from './useFileDrop.ts';
@@ -107,7 +107,7 @@ export function ChatInput({
     const isText = types.includes('text/plain') && types.includes('text/html');
     if (!canAttach || files.length === 0 || isText) return;
     event.preventDefault();
-    void attach(files);
+    void attach(files.map(withOwnName));
   };
 
   const submit = () => {

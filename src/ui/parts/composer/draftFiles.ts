@@ -5,7 +5,7 @@ import { atom, useAtomValue } from 'jotai';
 import { tellOfMissing } from './attachFiles.ts';
 
 interface FilesUnderWay {
-  /** Their names, as they were added together. Pictures from the clipboard all have the same one. */
+  /** Their names, as they were added together. Files of several folders may have the same one. */
   batches: readonly string[][];
   /** Sends the draft. There when the user has asked for it. */
   send?: () => void;
@@ -46,6 +46,14 @@ export function useDraftFiles(draftId: string, attach: (files: File[]) => Promis
       sendWhenComplete(draftId);
     },
   };
+}
+
+/** Browsers call every picture of the clipboard alike, and plans know their files by name: a newer one would take a place there. */
+export function withOwnName(pasted: File): File {
+  if (pasted.name !== 'image.png') return pasted;
+  // As people read the time, and without colons, which no file of Windows may have.
+  const now = new Date().toLocaleString('sv').replace(/\D/g, '-');
+  return new File([pasted], `pasted-${now}.png`, { type: pasted.type });
 }
 
 function sendWhenComplete(draftId: string): void {

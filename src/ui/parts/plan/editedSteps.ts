@@ -10,6 +10,7 @@ import {
   type PlanCriterion,
   type PlanStep,
   readInputBelow,
+  withAccountNamed,
   withInputNamed,
 } from '@zorvanta/shared-types';
 import { oneValueEach, readExactValue } from './exactValues.ts';
@@ -43,11 +44,12 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
     parsed.filter((_, place) => !stayed.has(place)),
     before.filter((_, place) => !taken.has(place)),
     STEP_MATCH_MIN_SIMILARITY,
-    (now, { shown }) => {
+    (now, { step, shown }) => {
       if (isUntouched(now, shown)) return 3;
       if (now.written === shown.written) return 2;
       const [one, other] = [readInputBelow(now.written), readInputBelow(shown.written)];
-      const likeness = wordSimilarity(one.text, other.text);
+      // With the account that the text shows, and without.
+      const likeness = Math.max(...[other, step].map(({ text }) => wordSimilarity(one.text, text)));
       // Few steps have a text below them, and whoever rewrites one all over means the same step.
       return one.verbatimInput && other.verbatimInput
         ? Math.max(likeness, STEP_MATCH_MIN_SIMILARITY)
@@ -63,7 +65,7 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
     if (origin && isUntouched(now, origin.shown)) return origin.step;
     const isOnlyNumber = now.text === '' && now.criteria.length + now.files.length === 0;
     if (isOnlyNumber) return [];
-    const old = origin?.step;
+    const old = origin && withAccountNamed(origin.step);
     const merge = (written: ParsedStep) => withFiles(mergeParsedStep(written, old), now.files);
     const merged = isDeed(now, old) ? [merge({ ...now, criteria: [] }), newCheck(now)] : [merge(now)];
     return old ? merged : merged.map(step => withFilesOfText(step, known));
@@ -158,8 +160,8 @@ function mergeWords(written: ParsedStep, old: PlanStep | undefined): PlanStep {
     delete step.verbatimInput;
     delete step.verbatimInputSource;
   }
-  const [role, before, now] = [old.credentialRole, old.text, text].map(each => each?.toLowerCase());
-  if (!isStillMeant(role, before!, now!)) delete step.credentialRole;
+  // The old text has named it. The new one may mean somebody else in any words, and whatever stood beside it would win.
+  if (text !== old.text) delete step.credentialRole;
   return step;
 }
 

@@ -43,6 +43,21 @@ test.each(CASES)('a proposal changes the steps that it means: %s', (_what, now, 
   ).toBe(expected);
 });
 
+test('no check hangs on a step that does something, where no run would look at it', () => {
+  const look = (check: string): PlanStep => ({
+    ...{ type: 'verify', text: check },
+    criteria: [{ check, strict: true }],
+  });
+  const sent = look('It is sent');
+  const newStep = { ...step('Click "Send"'), criteria: sent.criteria };
+  const updates = [{ ...update(1, ''), newStep }, update(2, 'Log out')];
+  expect(applyStepProposals([step('Click "Send"'), look('It is paid')], { updates })).toEqual([
+    step('Click "Send"'),
+    sent,
+    step('Log out'),
+  ]);
+});
+
 test('what the agent does not know of a step stays, and typed words go with the text that named them', () => {
   const stored: PlanStep[] = [
     { type: 'action', text: 'Type "Ann"', verbatimInput: 'Ann', fileAssets: [] },

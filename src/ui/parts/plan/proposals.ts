@@ -1,4 +1,5 @@
 // Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
+import { withOwnChecks } from '@zorvanta/engine-core';
 import { isRecord, type PlanStep, textWithInput, withInputNamed } from '@zorvanta/shared-types';
 import { isStillMeant } from './editedSteps.ts';
 
@@ -42,7 +43,7 @@ export function applyStepProposals(
   proposal: StepChangeProposal,
 ): PlanStep[] | undefined {
   const find = stepFinder(steps, proposal.stepTexts);
-  const changed: (PlanStep | undefined)[] = [...steps];
+  const changed = steps.map(step => [step]);
   /** By the step that they come before. */
   const added = new Map<number, PlanStep[]>();
   for (const change of proposalUpdates(proposal)) {
@@ -51,24 +52,21 @@ export function applyStepProposals(
     if (action === 'add') {
       const place = find.gapBefore(stepIndex - 1);
       if (place === undefined) return undefined;
-      added.set(place, [...(added.get(place) ?? []), ...newSteps.map(completeStep)]);
+      added.set(place, [...(added.get(place) ?? []), ...newSteps.map(completeStep).flatMap(withOwnChecks)]);
       continue;
     }
     const place = find.step(stepIndex - 1);
     if (place === undefined) return undefined;
-    if (action === 'remove') changed[place] = undefined;
-    else if (newSteps[0]) changed[place] = replaceStep(steps[place]!, newSteps[0]);
+    if (action === 'remove') changed[place] = [];
+    else if (newSteps[0]) changed[place] = withOwnChecks(replaceStep(steps[place]!, newSteps[0]));
   }
-  return [...changed, undefined].flatMap((step, place) => [
-    ...(added.get(place) ?? []),
-    ...(step ? [step] : []),
-  ]);
+  return [...changed, []].flatMap((now, place) => [...(added.get(place) ?? []), ...now]);
 }
 
 const completeStep = (step: PlanStep): PlanStep => ({
   ...step,
   text: step.text ?? '',
-  type: step.type ?? 'action',
+  type: step.type ?? (step.criteria?.length ? 'verify' : 'action'),
 });
 
 /** What the agent does not name stays: it knows little of a step besides its words. */
@@ -79,6 +77,8 @@ export function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
     delete step.verbatimInput;
     delete step.verbatimInputSource;
   }
+  // Who makes an action of a check does not want it any more.
+  if (step.type !== 'verify' && !replacement.criteria) delete step.criteria;
   const known = new Map(old.criteria?.map(criterion => [criterion.check, criterion]));
   if (step.criteria) {
     step.criteria = step.criteria.map(criterion => ({ ...known.get(criterion.check), ...criterion }));

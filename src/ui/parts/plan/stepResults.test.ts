@@ -206,6 +206,16 @@ test.each<[what: string, steps: PlanStep[], ran: (PlanStep | undefined)[], expec
   ['two actions in another order', [PAY, OPEN, LOOK], [OPEN, PAY, LOOK], true],
   ['a step less', [OPEN, LOOK], [OPEN, PAY, LOOK], true],
   ['an old run without its steps', [OPEN], [], false],
+  [
+    'the look at the sign-in that its pass has taught it',
+    [
+      { text: 'Look whether anybody is signed in', type: 'setup', authRole: 'probe' },
+      { text: 'Sign in', type: 'setup', authRole: 'login', credentialRole: 'admin' },
+      LOOK,
+    ],
+    [{ text: 'Sign in', type: 'action' }, LOOK],
+    false,
+  ],
 ])('whether the plan has changed since its run: %s', (_what, steps, ran, expected) => {
   const stepResults = ran.flatMap((step, place) =>
     step ? { stepIndex: place + 1, status: 'passed' as const, step } : [],

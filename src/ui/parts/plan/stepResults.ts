@@ -105,10 +105,15 @@ export function hasPlanChangedSince(
     return true;
   const isCheck = ({ type, criteria = [] }: PlanStep) => type === 'verify' || criteria.length > 0;
   if (steps.some((step, place) => isCheck(step) && !placed.has(place))) return true;
+  // By its first pass a plan learns to look whether anybody is signed in. That makes no other plan of it.
+  const added = steps.flatMap(({ authRole }, place) =>
+    placed.has(place) || authRole === 'probe' ? [] : place,
+  );
   // A run that tells of all its steps knew no others.
-  if (stepsAsExecuted(results).length > 0) return placed.size < steps.length;
+  if (stepsAsExecuted(results).length > 0) return added.length > 0;
   const leftOut = Math.max(...results.map(({ stepIndex }) => stepIndex)) - results.length;
-  return Math.max(...placed.keys()) + 1 - placed.size > leftOut;
+  const last = Math.max(...placed.keys());
+  return added.filter(place => place < last).length > leftOut;
 }
 
 /** As a run elsewhere has carried them out: on staging, the app has another address in each of them. */

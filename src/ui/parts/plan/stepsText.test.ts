@@ -139,6 +139,19 @@ test('files of the project stand in the text alone, and a text that reads like a
   ]);
 });
 
+test.each(['Sign in as bob', 'Sign in ("Admin 2")'])(
+  'a sign-in names its account, and in other words it has the one that these mean: %s',
+  written => {
+    const plan: PlanStep[] = [{ text: 'Sign in', type: 'setup', authRole: 'login', credentialRole: 'Admin' }];
+    const text = renderStepsText(plan);
+    expect(text).toBe('1. Sign in ("Admin")');
+    expect(matchEditedSteps(text, plan)).toEqual(plan);
+    expect(matchEditedSteps(`1. ${written}`, plan)).toEqual([
+      { text: written, type: 'setup', authRole: 'login' },
+    ]);
+  },
+);
+
 test('a repeated step enters the same text again, whatever that says', () => {
   const plan = [action('Enter the given text', { verbatimInput: 'Please "check"\nit' }), action('Send it')];
   const twice = [...plan, plan[0]!];

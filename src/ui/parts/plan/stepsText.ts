@@ -9,6 +9,7 @@ import {
   readFileLine,
   readInputBelow,
   textWithInput,
+  withAccountNamed,
 } from '@zorvanta/shared-types';
 import { beginsValue, oneValueEach, withValue } from './exactValues.ts';
 import { expectedValueInCheck } from './stepGrades.ts';
@@ -22,11 +23,12 @@ export function renderStepsText(steps: readonly PlanStep[]): string {
 
 function renderStep(step: PlanStep): string {
   const { type, criteria = [] } = step;
+  const text = textWithInput(withAccountNamed(step));
   const checks = (type === 'verify' ? criteria : []).map(
     criterion => `\n   ${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
   );
   const files = fileLinesOf(step).map(line => `\n   ${line}`);
-  return [inOnePiece(textWithInput(step)), ...files, ...checks].join('');
+  return [inOnePiece(text), ...files, ...checks].join('');
 }
 
 export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {

@@ -118,11 +118,11 @@ export function ProposalCard({ message, isLatest }: CardProps) {
   );
 }
 
-/** Often a check is all that changes. Whoever names none keeps them. */
-const droppedChecks = (old: PlanStep | undefined, { criteria }: PlanStep): string[] =>
-  criteria
-    ? (old?.criteria ?? []).flatMap(({ check }) => (criteria.some(each => each.check === check) ? [] : check))
-    : [];
+/** Often a check is all that changes. */
+function droppedChecks(old: PlanStep | undefined, step: PlanStep): string[] {
+  const { criteria: kept = [] } = old ? replaceStep(old, step) : step;
+  return (old?.criteria ?? []).flatMap(({ check }) => (kept.some(each => each.check === check) ? [] : check));
+}
 
 /** As it will stand in the plan. */
 const textOfNew = (step: PlanStep, original: PlanStep | undefined): string =>

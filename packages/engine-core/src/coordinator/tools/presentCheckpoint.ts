@@ -1,4 +1,5 @@
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
+import { withOwnChecks } from '../../plans/planCriteria.ts';
 import { durableFileAssetsFromAttachments, filesOf, findNamedFiles } from '../../plans/planFileAssets.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import { presentFindings } from '../findings/card.ts';
@@ -39,7 +40,7 @@ function withKnownFiles({ turn, chat }: LeadAgent, claims: FindingsClaims): Find
   const known = [...filesOf(draftedSteps(turn)), ...attached];
   const areas = claims.areas.map(({ draft_steps = [], ...area }) => ({
     ...area,
-    draft_steps: findNamedFiles(draft_steps, known),
+    draft_steps: findNamedFiles(draft_steps, known).flatMap(withOwnChecks),
   }));
   return { ...claims, areas };
 }

@@ -1,5 +1,6 @@
 import type { PlanStep, TestPlanRecord } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
+import { filesOf } from '../../plans/planFileAssets.ts';
 import { newAttachment } from '../../runtime/attachments.fixture.ts';
 import { type CoordinatorOptions, callTool, lacking, newCoordinator } from '../coordinator.fixture.ts';
 import { allFine, explorer, turnWith } from '../findings/card.fixture.ts';
@@ -83,6 +84,23 @@ test('a screenshot of what a plan should say is no file for its uploads', async 
   expect(chat.store.plans.get('tp_1')?.steps[0]).toEqual(upload);
 });
 
+test.each<[told: object, files?: string[]]>([
+  [{}],
+  [{ files: [] }, []],
+  [{ files: ['cases.xlsx'] }, ['cases.xlsx']],
+])('a list of test cases is uploaded only if the model says so: %j', async (told, files) => {
+  const chat = newCoordinator();
+  await chat.beginTurn();
+  const list = newAttachment('cases.xlsx', 'Upload a picture', { localPath: 'cases' });
+  chat.runtime.chat.attachments = [list];
+  chat.runtime.turn.attachments = [list];
+  const wanted = [{ text: 'Open the profile' }, { text: 'Upload a picture', ...told }];
+  const { error } = await chat.answerTo('save_test_plan', { title: 'Profile', steps: wanted });
+  const [plan] = chat.store.plans.values();
+  expect(plan && filesOf(plan.steps).map(({ originalName }) => originalName)).toEqual(files);
+  if (!files) expect(error).toContain('"Upload a picture": there is "cases.xlsx"');
+});
+
 test('a changed plan keeps whatever the model did not mean to change', async () => {
   const { store, answerTo } = await begun();
   const save = (told: object) =>
@@ -111,6 +129,20 @@ test('a changed plan keeps whatever the model did not mean to change', async () 
     ],
     updatedAt: expect.any(Number),
   });
+});
+
+test('a check is still one when the model only repeats its words, or hangs it onto a click', async () => {
+  const { store, answerTo } = await begun();
+  const sent = { check: '"Paid" is shown', strict: true };
+  const wanted = [...steps.map(({ text }) => ({ text })), { text: 'Pay', type: 'action', criteria: [sent] }];
+  expect((await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted })).status).toBe(
+    'saved',
+  );
+  expect(store.plans.get('tp_1')?.steps).toEqual([
+    ...steps,
+    { text: 'Pay', type: 'action' },
+    { text: sent.check, type: 'verify', criteria: [sent] },
+  ]);
 });
 
 test('a second plan that is made after a saved one has its file', async () => {

@@ -2,7 +2,6 @@
 // needs and a model leaves out.
 import {
   type ChatSession,
-  isUploadStep,
   newId,
   normalizeAuthSetup,
   type PlanStep,
@@ -15,12 +14,8 @@ import { postModelMessage } from '../../ground/postMessage.ts';
 import { stableStringify } from '../../loop/actionFingerprint.ts';
 import { type KeptChecks, keepChecks, lostChecks } from '../../plans/lostChecks.ts';
 import { withPlace } from '../../plans/planAddresses.ts';
-import {
-  backfillUploadStepFileAssets,
-  durableFileAssetsFromAttachments,
-  filesOf,
-  giveFilesToPlan,
-} from '../../plans/planFileAssets.ts';
+import { withOwnChecks } from '../../plans/planCriteria.ts';
+import { durableFileAssetsFromAttachments, filesOf, giveFilesToPlan } from '../../plans/planFileAssets.ts';
 import { faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
 import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
 import { plainWords } from '../../reading/words.ts';
@@ -89,7 +84,8 @@ export async function savePlan(
   const drafted = draftedSteps(runtime.turn);
   // With another file, "the same once more" is not meant to put in the old one.
   const earlier = stored?.steps ?? [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
-  const steps = keepStoredFields(written, earlier, [...filesOf([...read, ...drafted]), ...attached]);
+  const files = [...filesOf([...read, ...drafted]), ...attached];
+  const steps = keepStoredFields(written, earlier, files);
   if (steps.length === 0)
     return refuse('A plan needs its steps, all of them, also those that stay the same.');
   const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
@@ -98,14 +94,15 @@ export async function savePlan(
   const torn = stored && (await refuseDroppedSteps(runtime, steps, stored.steps));
   if (torn) return refuse(torn);
 
-  // Files of earlier plans and drafts need not be meant for this one, unless it uploads something.
-  const fault = faultInFiles(stored ? written : written.filter(isUploadStep), earlier, steps);
+  // What earlier plans and drafts do besides need not be meant for a new one.
+  const repeated = steps.flatMap(({ text }) => earlier.find(before => before.text === text) ?? []);
+  const fault = faultInFiles(written, stored?.steps ?? repeated, steps, files);
   if (fault) return refuse(`Nothing was saved. ${fault}`);
 
   const foreign = await refuseForeignPlaces(runtime, session, steps);
   if (foreign) return refuse(foreign);
 
-  const own = await completeSteps(runtime, steps, stored, others);
+  const own = await completeSteps(runtime, steps.flatMap(withOwnChecks), stored, others);
   const wanted = stored ? own : withPlace(own, session.config);
   const { steps: completed, edits } = await keepUnaskedChecks(runtime, wanted, stored);
   // "The same plan for phones" may come from a test in another size. One that is saved already keeps its own.
@@ -237,14 +234,7 @@ async function completeSteps(
   });
   const userTexts = corpus.map(hiderFor(runtime));
   // "Use this one", and it may have the old one's name.
-  const renewed = giveFilesToPlan(steps, durableFileAssetsFromAttachments(turn.attachments));
-  const { attachments } = turn.attachments.length > 0 ? turn : chat;
-  const sent = durableFileAssetsFromAttachments(attachments);
-  // What came with a change may be a screenshot, and no file for the uploads that the plan has had so far.
-  const isNew = ({ text }: PlanStep) => !stored?.steps.some(before => before.text === text);
-  const withFiles = renewed.flatMap(step =>
-    isNew(step) ? backfillUploadStepFileAssets([step], sent) : step,
-  );
+  const withFiles = giveFilesToPlan(steps, durableFileAssetsFromAttachments(turn.attachments));
   // What an earlier plan holds was the user's own already, perhaps in another chat.
   const proven = (stored?.steps ?? []).flatMap(({ verbatimInput }) => verbatimInput ?? []);
   const pinned = pinVerbatimTexts(runtime, withFiles.map(withoutSource), {

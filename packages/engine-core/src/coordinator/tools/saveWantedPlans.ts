@@ -74,7 +74,8 @@ async function saveDraft(
       plans.map(plan => ({ label: plan.title })),
     );
     const others = areas.map(area => area.name).filter(other => other !== name);
-    const steps = draft_steps.map(({ area: _, ...step }) => step);
+    // The card shows all that they upload.
+    const steps = draft_steps.map(({ area: _, fileAssets = [], ...step }) => ({ ...step, fileAssets }));
     const { planId, error } = (await savePlan(runtime, session, { title, steps }, others)).response;
     return { ...(typeof planId === 'string' && { planId }), error: error ?? '' };
   } catch (error) {

@@ -36,7 +36,7 @@ export async function handleProposeUpdate(
   const { messageHost } = runtime.turn;
   // The account of a single run must not find its way into the saved plan.
   const plan = run?.authoredPlan ?? runtime.turn.plan;
-  const completed = normalizeCredentialRoleProposalArgs(plan, call.args);
+  const completed = normalizeCredentialRoleProposalArgs(plan, withoutNulls(call.args));
   const refusal = validateCredentialRoleProposal(plan, completed);
   if (refusal) return answer({ status: 'rejected', ...refusal });
   const { args, fault } = readFiles(plan, completed, runtime.attachedFiles);
@@ -66,6 +66,10 @@ export async function handleProposeUpdate(
   }
   return endTurnWith({ status: 'awaiting_approval' });
 }
+
+/** Many models write null for what they leave out. It would take away what the step has, such as its checks. */
+const withoutNulls = (args: Args): Args =>
+  JSON.parse(JSON.stringify(args), (_, value: unknown) => value ?? undefined);
 
 // ---- Proposals without an effect
 
@@ -147,7 +151,7 @@ export function readFiles(
     // An update keeps whatever it does not name.
     step.fileAssets = changed[left.length + place]!.fileAssets ?? [];
   }
-  return { args, fault: faultInFiles(written, steps, changed) };
+  return { args, fault: faultInFiles(written, steps, changed, attached) };
 }
 
 // ---- The accounts of sign-in steps
