@@ -3,7 +3,7 @@
 // brought (its `ChildState`), and `findings` makes the card of it.
 import type { ChatSession } from '@zorvanta/shared-types';
 import type { ResumableWaitPause } from '../contracts/coordinator.ts';
-import { startAnswerTurn } from './answers/answer.ts';
+import { prepareVerdict, startAnswerTurn, tellWhatIsKnown } from './answers/answer.ts';
 import { NO_INTERNALS } from './answers/capability.ts';
 import { cardsOf } from './chat/cards.ts';
 import { noteRouting } from './chat/routing.ts';
@@ -80,6 +80,7 @@ export async function workOnMessage(
     await tellRunCounts(runtime);
   }
   await postLoopDrain(runtime, session);
+  await tellWhatIsKnown(runtime, session);
   await saveWantedPlans(runtime, session);
   // Who writes on while the proposals are still being written wants something new.
   runtime.chat.isRequestOpen = false;
@@ -134,6 +135,7 @@ async function carryOut(message: Incoming, wish: Wish, described: DirectTask | u
 /** It works with all its tools. The areas of a scope that it presents are tested at once. */
 async function letModelWork(message: Incoming): Promise<void> {
   const { runtime, session, text } = message;
+  await prepareVerdict(runtime, session);
   await runModelLoop(runtime, session, text);
   await seeToWhatIsAsked(runtime, session);
   await executeCapturedScope(runtime, session, { hasUserScope: true });

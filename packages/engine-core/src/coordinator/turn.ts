@@ -155,6 +155,8 @@ export class CoordinatorTurn {
 
   /** Whatever was found before may be gone, if its agents do not meet it again. */
   isAfterFix = false;
+  /** "Run my plans, can we release then?" */
+  asksForVerdict = false;
   /** "Save that as a plan", and no new test. */
   savesEarlier = false;
   /** The user wants a saved plan, an issue or a note to be another one afterwards. */

@@ -10,19 +10,22 @@ import type { ExplorerResult, UserPause } from '../contracts/explorer.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../contracts/loop.ts';
 import { resumeInputAskUserEnabled } from '../ground/featureFlags.ts';
 import { postModelMessage } from '../ground/postMessage.ts';
+import { inSentences } from '../reading/words.ts';
 import { answer, endTurnWith, textArgument } from '../runtime/toolAnswer.ts';
 import { sanitizeObservedControlMalfunctions } from './draftSanitizing.ts';
 import { askForSuppliedInput, buildWaitMarker, classifyAskUserPauseKind } from './pausedTaskResumePolicy.ts';
 import { partialFindings } from './result.ts';
 import type { Explorer } from './types.ts';
+import { askAboutUnfiledFaults } from './unfiledFaults.ts';
 
 // ---- A question to the user
 
 export async function handleAskUser(
   runtime: Explorer,
   { args }: ToolCall,
-  { session }: ToolCallContext,
+  call: ToolCallContext,
 ): Promise<ToolCallResult> {
+  const { session } = call;
   const asked = textArgument(args.question).slice(0, MAX_TEXT_CHARS);
   if (!asked) return refuse('ask_user needs "question": the one thing that only the user can tell you.');
   const givenOptions = Array.isArray(args.options) ? args.options : [];
@@ -34,7 +37,10 @@ export async function handleAskUser(
     args.waiting_for,
   );
   const context = hideInbox(textArgument(args.context).slice(0, MAX_TEXT_CHARS), session.config);
-  return endTurnWithQuestion(runtime, { ...final, ...(context && { context }) });
+  const told = { context: call, summary: inSentences([context, asked]) };
+  // Whoever goes on after the answer knows nothing of that. What is only late is no fault yet.
+  const unfiled = final.waitMarker ? undefined : await askAboutUnfiledFaults(runtime, told);
+  return unfiled ?? endTurnWithQuestion(runtime, { ...final, ...(context && { context }) });
 }
 
 const MAX_TEXT_CHARS = 6000;

@@ -118,11 +118,19 @@ test('what was done with a control without a name is told by what it was for, or
   await call('type_text_at', { ref: 'e1', text: 'Pancakes', intent: 'Name the recipe' });
   await call('type_text_at', { ref: 'e2', text: 'flour', intent: 'Search for a word' });
   await call('type_text_at', { ref: 'e3', text: 'Tr0ub4dor&3', intent: 'Enter the password Tr0ub4dor&3' });
+  await call('drag_and_drop', {
+    x: 300,
+    y: 200,
+    destinationX: 300,
+    destinationY: 400,
+    intent: 'Put it last',
+  });
   await call('click_at', { label: 'Save', intent: 'Keep it' });
   expect([...runtime.deeds].slice(1)).toEqual([
     'type into (meant: Name the recipe)',
     'type into (meant: Search for a word)',
     `type into (meant: Enter the password ${REDACTED})`,
+    'drag_and_drop (meant: Put it last)',
     'click_at Save',
   ]);
 });

@@ -537,11 +537,12 @@ test('an agent hears halfway of what it has only seen, and a long run is not sen
 });
 
 test.each([
-  ['done', 'ok'],
-  ['needs_user', 'awaiting_user_reply'],
+  ['assistant_v2_report', { status: 'done' }, 'ok'],
+  ['assistant_v2_report', { status: 'needs_user' }, 'awaiting_user_reply'],
+  ['ask_user', {}, 'awaiting_user_reply'],
 ])(
-  'a fault that stands in the summary alone (%s) is filed or taken back, and the agent hears of it once',
-  async (status, end) => {
+  'a fault that stands in words alone (%s, %j) is filed or taken back, and the agent hears of it once',
+  async (tool, args, end) => {
     const fault = 'The code SAVE10 is not applied.';
     const asked: string[] = [];
     const model = fakeModel(async ({ prompt }) => {
@@ -553,13 +554,13 @@ test.each([
     const planRequest = { texts: ['SAVE10 must work'] };
     const deps = { model, supervisorService: {} as never, planRequest };
     const { runtime, answerTo } = newExplorer({ deps });
-    const words = { status, summary: `Adding a lamp works. ${fault}`, question: 'Which card shall I use?' };
-    const first = await answerTo('assistant_v2_report', report(words));
-    expect(first).toMatchObject({
+    const words = `Adding a lamp works. ${fault}`;
+    const told = report({ ...args, summary: words, context: words, question: 'Which card shall I use?' });
+    expect(await answerTo(tool, told)).toMatchObject({
       status: 'unfiled_faults',
-      instruction: expect.stringMatching(/^Your report tells .*: "The code SAVE10 is not applied." If it/),
+      instruction: expect.stringMatching(/^You tell of faults .*: "The code SAVE10 is not applied." If it/),
     });
-    expect(await answerTo('assistant_v2_report', report(words))).toEqual({ status: end });
+    expect(await answerTo(tool, told)).toEqual({ status: end });
     const questions = asked.filter(prompt => prompt.includes('Filed issues'));
     expect(questions).toEqual([expect.stringContaining(planRequest.texts[0]!)]);
     expect(runtime.getResult().isSummaryClear).toBeUndefined();

@@ -1,12 +1,13 @@
 // A fault that stands in the report alone has no steps and no picture, and nobody mends it.
 import type { AreaCoverage, ChatSession } from '@zorvanta/shared-types';
+import type { ToolCallResult } from '../contracts/loop.ts';
 import { messageOf } from '../errors/errorText.ts';
 import { closedAppIn } from '../errors/lostPage.ts';
 import { readReports } from '../evidence/claims/faultsInWords.ts';
 import { asCalledRight, isCalledRightAt, isOfDefect } from '../issues/oneDefect.ts';
 import { inSentences } from '../reading/words.ts';
 import { answer } from '../runtime/toolAnswer.ts';
-import type { ReportGate } from './reportGates.ts';
+import type { ExplorerReport } from './reportArguments.ts';
 import { listVisitedUrls } from './result.ts';
 import type { Explorer } from './types.ts';
 
@@ -26,8 +27,11 @@ export const wordsOfReport = ({
     ]),
   ]);
 
-/** Sends the report back once: whoever insists on the words keeps them, and the lead agent weighs them. */
-export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
+/** Sends it back once: whoever insists on the words keeps them, and the lead agent weighs those of a report. */
+export async function askAboutUnfiledFaults(
+  runtime: Explorer,
+  report: Pick<ExplorerReport, 'context' | 'summary'> & Partial<Pick<ExplorerReport, 'coverage'>>,
+): Promise<ToolCallResult | undefined> {
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);
   const told = inSentences([words, ...crashesIn(runtime)]);
@@ -40,9 +44,9 @@ export const askAboutUnfiledFaults: ReportGate = async (runtime, report) => {
   if (faults.length === 0) return undefined;
   return answer({
     status: 'unfiled_faults',
-    instruction: `Your report tells of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, file it now with report_issue, then send this report. If it is none, take it back: send the report without it.`,
+    instruction: `You tell of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, file it now with report_issue, then make this call again. If it is none, take it back: make the call without it.`,
   });
-};
+}
 
 /** Android opens an app that has crashed anew, and who is in a hurry goes on. */
 export const crashesIn = ({ loopEvidence }: Explorer): string[] => [

@@ -1,8 +1,14 @@
-import type { IssueRecord, TestPlanRecord, TestPlanV2Run } from '@zorvanta/shared-types';
+import {
+  type IssueRecord,
+  type TestPlanRecord,
+  type TestPlanV2Run,
+  TURN_ENDED,
+} from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentDependencies } from '../../contracts/coordinator.ts';
 import { pause } from '../../ground/abort.ts';
 import { dayOf } from '../../reading/currentDate.ts';
+import { textOf } from '../../runtime/runtime.fixture.ts';
 import {
   type CoordinatorOptions,
   callTool,
@@ -202,6 +208,23 @@ test('an answer beside the work ends its own question, and not the work', async 
   const asked = chat.requests.map(({ prompt }) => JSON.stringify(prompt));
   expect(asked.find(text => text.includes('exactly one token'))).toContain(
     'nobody has finished:\\nTest the sign-up, but create no account\\n',
+  );
+});
+
+test('a click on Stop tells as much as the word', async () => {
+  const chat = newChat(() => 'CONVERSATION');
+  const [id, sessionId] = ['m1', 'chat'];
+  chat.store.messages.push(
+    { id, sessionId, role: 'user', text: 'Test the mails to customers', timestamp: 1 },
+    {
+      ...{ id: 'm2', sessionId, role: 'system', timestamp: 2 },
+      ...{ actionName: TURN_ENDED, actionArgs: { endKind: 'user_stopped' } },
+    },
+  );
+  await chat.ask('Who got one?');
+  const asked = chat.requests.map(({ prompt }) => textOf(prompt));
+  expect(asked.find(text => text.includes('exactly one token'))).toContain(
+    'nobody has finished:\nTest the mails to customers\nstop\n',
   );
 });
 

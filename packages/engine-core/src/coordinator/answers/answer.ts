@@ -16,7 +16,7 @@ import { describeRuns, verdictOf } from '../chat/runsInWords.ts';
 import { readIssues, UNREAD_ISSUES } from '../chat/storedIssues.ts';
 import { decisionsOnLastCard, recallOtherChats } from '../conversation/grounding.ts';
 import { emitCoordinatorMessage } from '../conversation/notices.ts';
-import { withoutOpenCall } from '../conversation/openConversation.ts';
+import { addInstruction, asksUser, withoutOpenCall } from '../conversation/openConversation.ts';
 import { askedInVain } from '../hearing/askedFor.ts';
 import type { WishOf } from '../hearing/wish.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -73,6 +73,20 @@ export async function answerWords(
     case 'boundary_refusal':
       return [await buildBoundaryRefusal(runtime, session, text)];
   }
+}
+
+/** "Run my plans, can we release then?" The lead agent knows what is confirmed, and nothing else of other chats. */
+export async function prepareVerdict(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  if (!runtime.turn.asksForVerdict) return;
+  const { issues } = await readRecords(runtime, session);
+  await addInstruction(runtime, session, WORK_FIRST, [listOpen(issues)]);
+}
+
+/** For whoever asks that besides something else, and gets no card for it. */
+export async function tellWhatIsKnown(runtime: LeadAgent, session: ChatSession): Promise<void> {
+  const { turn } = runtime;
+  if (!turn.asksForVerdict || turn.findingsPresented || asksUser(turn)) return;
+  await emitCoordinatorMessage(runtime, session, tellRecords(runtime, await readRecords(runtime, session)));
 }
 
 function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, runs }: Records): string {
@@ -144,6 +158,10 @@ const HOW_TO_ANSWER = `\
 const RECORDS_FOLLOW =
   '- Below your words the user reads the latest result and the list of all open issues. Say in a sentence or two what follows from them, and do not list them again.';
 
+/** A model takes what it reads last for all that it has to do. */
+const WORK_FIRST =
+  '[Now do all that the message wants done. Only then say in a sentence or two what follows for a release from what came of it and from these issues. Do not list them again: the user reads them below your words.]';
+
 interface Knowledge extends Pick<Answering, 'asksForVerdict'> {
   situation?: string;
   records: Records;
@@ -203,10 +221,13 @@ async function describeKnowledge(
     ...(latest ? [`LATEST RESULT OF THIS CHAT:\n${[latest, ...decisions].join('\n')}`] : []),
     ...(runs.length > 0 ? [`LATEST RUNS OF SAVED PLANS:\n${tellRuns(runs)}`] : []),
     // A test that broke off has left its issues, and no result.
-    `OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n') || NONE_OPEN}`,
+    listOpen(issues),
     ...(earlier ? [earlier] : []),
   ];
 }
+
+const listOpen = (issues: Records['issues']): string =>
+  `OPEN ISSUES OF THE PROJECT, from all its tests:\n${issues.join('\n') || NONE_OPEN}`;
 
 /** Earlier results are told as they were on their day. */
 const NONE_OPEN = 'None. The issues that earlier runs list were dismissed or are mended.';

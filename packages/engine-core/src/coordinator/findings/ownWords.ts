@@ -21,7 +21,7 @@ import { isNoGap } from '../scoping/leftOut.ts';
 import { hasTested, recordedDeeds } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { whyNotTested } from './notTested.ts';
-import { type EarlierTest, messagesOfWork } from './sameWork.ts';
+import { type EarlierTest, messagesOfWork, runsToldBefore } from './sameWork.ts';
 
 type Fault = Pick<ToldFault, 'says' | 'severity'> & { child: ChildState };
 
@@ -63,14 +63,17 @@ export async function readOwnWords(
   const left = notTested.filter(({ reason }) => !isNoGap(reason));
   const gaps = left.map(({ area, reason }) => `Not tested: ${area}. ${reason}`);
   const earlier = before.map(test => describeEarlier(test, runtime.turn, config));
-  const reports = speakers.map(child => reportOf(child, whenTested(runtime.turn, child.startTime)));
+  const tell = (child: ChildState) => reportOf(child, whenTested(runtime.turn, child.startTime));
+  const reports = speakers.map(tell);
+  // Or "run my plans" would be called untested from the next card on.
+  const runsBefore = runsToldBefore(runtime.turn).filter(hasTested);
   // A later agent may have come by such a page, and met what had stopped the first one there.
   const undone = leftOver.map(
     ({ area, reason }) => `Before these reports: ${area} was not tested. ${reason}`,
   );
-  const others = [...earlier.map(({ report }) => report), ...gaps, ...undone];
+  const others = [...runsBefore.map(tell), ...earlier.map(({ report }) => report), ...gaps, ...undone];
   const work = [
-    ...speakers.filter(hasTested).map(child => ({
+    ...[...speakers.filter(hasTested), ...runsBefore].map(child => ({
       by:
         child.label +
         (child.run ? '' : sizeOf(config, child.intent?.area.layout)) +

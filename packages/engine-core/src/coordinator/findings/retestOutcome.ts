@@ -3,8 +3,10 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { tellAccount } from '../../issues/seenAs.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
+import { tell } from '../chat/said.ts';
 import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
+import type { Said } from '../turn.ts';
 
 /** "not_met": by agents that were not sent to look for it. */
 type ToldOutcome = 'there' | 'gone' | 'not_met' | 'unclear';
@@ -25,7 +27,11 @@ UNCLEAR: all else. They did other things there, did not get that far, or do not 
 
 const MOST_CHARS = 2000;
 
-const latestWish = ({ turn }: LeadAgent): string => turn.asked.at(-1)?.text ?? turn.goal;
+/** With its question, which stands at the end of what was said: "yes, please" says nothing by itself. */
+function latestWish({ turn }: LeadAgent): string {
+  const { text, repliesTo = '' }: Said = turn.asked.at(-1) ?? { text: turn.goal };
+  return tell({ text, repliesTo: repliesTo.slice(-MOST_CHARS / 4) });
+}
 
 /** What it takes to see the defect was done: by the control that had shown it, or in another way. */
 export type Repetition = 'as_before' | 'otherwise';

@@ -50,12 +50,20 @@ export const testedBefore = (turn: CoordinatorTurn): EarlierTest[] =>
       .map(area => ({ area, shownAt: message.timestamp })),
   );
 
+const earlierRunsOfWork = (turn: CoordinatorTurn): ChildState[] =>
+  turn.earlierRuns.filter(run => run.startTime >= workBeganAt(turn) && !wasRunAgain(turn, run));
+
 /** Runs of saved plans that no card has told of: another message came in between. */
 export const runsOfWork = (turn: CoordinatorTurn): ChildState[] =>
-  turn.earlierRuns.filter(
-    run =>
-      run.startTime >= workBeganAt(turn) && run.startTime > lastFindingsAt(turn) && !wasRunAgain(turn, run),
+  earlierRunsOfWork(turn).filter(({ startTime }) => startTime > lastFindingsAt(turn));
+
+/** Such runs, once a card has told of them: it names only the areas of its own turn. */
+export function runsToldBefore(turn: CoordinatorTurn): ChildState[] {
+  const areas = new Set(testedBefore(turn).map(({ area }) => area.name));
+  return earlierRunsOfWork(turn).filter(
+    ({ startTime, label }) => startTime <= lastFindingsAt(turn) && !areas.has(label),
   );
+}
 
 const wasRunAgain = ({ childStates }: CoordinatorTurn, earlier: ChildState): boolean =>
   [...childStates.values()].some(later => isRepeatedBy(earlier, later));

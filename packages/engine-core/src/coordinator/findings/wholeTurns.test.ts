@@ -459,6 +459,28 @@ test.each([
   expect(verdict.rationale).toContain(TITLE);
 });
 
+test('who only says yes to a second look wants what the question says', async () => {
+  const question = `${'So it stood. '.repeat(200)}Shall I see whether the total is right by now?`;
+  let isMet = true;
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('exactly one token'))
+        return say(isMet ? 'QA_TASK_SPECIFIC' : 'QA_TASK_CONTINUATION');
+      return prompt.includes('known defect')
+        ? say(prompt.includes('right by now?") Yes, please') ? 'GONE' : 'NOT_MET')
+        : undefined;
+    },
+    explorer: () => [...WORK[isMet ? 'found a blocker' : 'found nothing'], done!],
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  isMet = false;
+  chat.script(callTool('ask_user', { question }));
+  await chat.runtime.sendMessage(chat.session, 'And now?');
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'Yes, please');
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship', 'ship']);
+});
+
 test.each([
   ['I fixed it, look again', 'QA_TASK_CONTINUATION FIXED', 'https://shop.test/orders/18', 'ship'],
   // Another order may be right without any change.

@@ -1,5 +1,11 @@
 // What the user wants, as one short call of the model reads it.
-import type { ChatMessage, LayoutPreset, TurnIntent, TurnIntentKind } from '@zorvanta/shared-types';
+import {
+  type ChatMessage,
+  type LayoutPreset,
+  TURN_ENDED,
+  type TurnIntent,
+  type TurnIntentKind,
+} from '@zorvanta/shared-types';
 import { messageOf } from '../../errors/errorText.ts';
 import { isRefusedForGood } from '../../errors/llmErrorText.ts';
 import { ends } from '../../reading/words.ts';
@@ -228,8 +234,12 @@ function writtenSince(messages: readonly ChatMessage[]): ChatMessage[] {
   );
   return messages
     .slice(lastAnswer + 1)
+    .map(message => (isStopClick(message) ? { ...message, role: 'user' as const, text: 'stop' } : message))
     .filter(({ role, timestamp }) => role === 'user' && !asides.has(timestamp));
 }
+
+const isStopClick = ({ actionName, actionArgs }: ChatMessage): boolean =>
+  actionName === TURN_ENDED && actionArgs?.endKind === 'user_stopped';
 
 /** All of it that wants something. */
 export const unansweredOf = (messages: readonly ChatMessage[]): ChatMessage[] =>

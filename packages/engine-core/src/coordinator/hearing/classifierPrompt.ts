@@ -75,7 +75,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
     `
 Behind any token, CONVERSATION included, add NOT_AT_ with the number of a place that the request lists, or NOT_AT_0 for the target product surface, when the user wants nothing tested there at all ("not on production", "never test the live site"). Who only forbids something that could be done there ("place no orders on the live site") does not mean that.
 
-Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether the product, or a part of it, is fine, done or ready to be released.
+Behind CONVERSATION, add ASKS_FOR_VERDICT when the user wants to know whether the product, or a part of it, is fine, done or ready to be released. Behind any other token, add it when the message also asks whether to release ("run my tests, can we ship then?", "that is no bug, so can we go live?").
 
 ${askForRule(hasNotes)}
 

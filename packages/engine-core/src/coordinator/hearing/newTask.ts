@@ -103,6 +103,7 @@ export async function takeUpRequest(
   turn.asksForChange ||= changesRecords === true;
   turn.isAfterFix ||= isFixed !== undefined;
   turn.isTimed = read.isTimed === true;
+  turn.asksForVerdict = read.asksForVerdict === true;
 }
 
 function addedTo(

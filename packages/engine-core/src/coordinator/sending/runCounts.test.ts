@@ -1,8 +1,14 @@
-import type { TestPlanRecord, TestPlanV2Run, TestPlanV2StepResult } from '@zorvanta/shared-types';
+import type {
+  IssueRecord,
+  TestPlanRecord,
+  TestPlanV2Run,
+  TestPlanV2StepResult,
+} from '@zorvanta/shared-types';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlanRunner } from '../../contracts/runner.ts';
 import type { AgentSessionEvents } from '../../contracts/runtime.ts';
 import { TypedEmitter } from '../../ground/emitter.ts';
+import { type Answer, textOf } from '../../runtime/runtime.fixture.ts';
 import { callTool, newCoordinator, placePlan, StoredWorld, say } from '../coordinator.fixture.ts';
 import { findingsIn } from '../findings/card.fixture.ts';
 
@@ -67,29 +73,81 @@ beforeEach(() => {
     question: prompt =>
       prompt.includes('exactly one token')
         ? say(labelOf(prompt.trimEnd()))
-        : placePlan(prompt, () => 'NOWHERE'),
+        : (readRequest(prompt) ?? placePlan(prompt, () => 'NOWHERE')),
   });
 });
 
+/** Whoever wants the plans run has that only with a run of them. */
+function readRequest(prompt: string): Answer | undefined {
+  const [, request = ''] = /^Request: (.*)$/m.exec(prompt) ?? [];
+  if (!request.includes('my plans')) return undefined;
+  const [, run] = /\[(\d+)\] run a saved plan/.exec(prompt) ?? [];
+  const parts = [{ part: 'The plans', takes: 'To run them', deeds: run ? [Number(run)] : [] }];
+  return callTool('return_answer', { faults: [], parts });
+}
+
 function labelOf(prompt: string): string {
+  if (prompt.endsWith('too')) return 'QA_TASK_CONTINUATION';
+  if (prompt.endsWith('ship then?')) return 'QA_RECORDS RUN_PLANS ASKS_FOR_VERDICT';
   if (prompt.endsWith('release?')) return 'CONVERSATION ASKS_FOR_VERDICT';
   return prompt.endsWith('Test the search') ? 'QA_TASK_SPECIFIC' : 'QA_RECORDS RUN_PLANS';
 }
 
 /** What stands in the chat at the end. */
 async function afterRunning(...ids: string[]): Promise<string> {
+  await runPlans('Run my plans', ids);
+  return store.messages.at(-1)?.text ?? '';
+}
+
+async function runPlans(words: string, ids: readonly string[]): Promise<void> {
   const runs = ids.map(id =>
     callTool('spawn_agent', { type: 'runner', test_plan_id: id, label: '', prompt: '' }),
   );
   chat.script(...runs, say('Done.'));
-  await chat.runtime.sendMessage(chat.session, 'Run my plans');
-  return store.messages.at(-1)?.text ?? '';
+  await chat.runtime.sendMessage(chat.session, words);
 }
 
 async function canWeRelease(): Promise<string> {
   await chat.runtime.sendMessage(chat.session, 'Can we release?');
   return store.messages.at(-1)?.text ?? '';
 }
+
+test.each([
+  ['Run my plans', false],
+  ['Run my plans. Can we ship then?', true],
+])(
+  'after "%s" all plans pass, and the user hears of a blocker that another chat has found: %s',
+  async (...asked) => {
+    const [words, isTold] = asked;
+    const blocker = {
+      id: 'i1',
+      projectId: 'p1',
+      title: 'Nobody can pay',
+      severity: 'high',
+      status: 'pending',
+    };
+    store.issues.set('i1', { ...blocker, createdAt: 1, reproSteps: [] } as unknown as IssueRecord);
+    await runPlans(words, ['cart']);
+    const told = store.messages.filter(({ role }) => role === 'model').map(({ text }) => text);
+    expect(told).toEqual([
+      'Done.',
+      expect.stringMatching(/^Saved plans: 1 passed/),
+      ...(isTold ? [expect.stringContaining('- Nobody can pay (high')] : []),
+    ]);
+    // Or it would say yes in good faith.
+    const lead = chat.requests.findLast(({ tools }) => tools?.some(({ name }) => name === 'spawn_agent'));
+    expect(textOf(lead!.prompt).includes('- Nobody can pay (high')).toBe(isTold);
+  },
+);
+
+test('plans that have run count on each later card of the same work', async () => {
+  await afterRunning('cart');
+  for (const label of ['search', 'wishlist']) {
+    chat.script(callTool('spawn_agent', { type: 'explorer', label, prompt: 'Test it' }), say('Done.'));
+    await chat.runtime.sendMessage(chat.session, `The ${label}, too`);
+  }
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['ship', 'ship']);
+});
 
 test('whoever asks about a release hears of plans that did not run', async () => {
   expect(await afterRunning('cart', 'blog')).toContain('Not run: blog');
