@@ -109,7 +109,8 @@ export class FakeApp {
   #type(field: string, text: string): Partial<EnvState> {
     this.focused = field;
     this.typed.set(field, text);
-    return { metadata: { typedIntoField: field, valueAfter: text } };
+    const kind = /password/i.test(field) && { inputType: 'password' };
+    return { metadata: { typedIntoField: field, valueAfter: text, ...kind } };
   }
 
   /** Like a page whose file input is behind a drop zone, once a click has shown it. */

@@ -274,7 +274,7 @@ const COVERED =
 const COLUMNS =
   ' [column=4] tells where a cell stands whose row does not show it, and [calendar-day=6-8] over which days of a calendar an entry lies.';
 const REFUSED =
-  ';\n- nothing of that, but the server has refused right what it says was saved, sent or changed.';
+  ';\n- only what the page itself has added, changed or taken away, or a message as if it were done, while the very request that was to do it failed, or was answered with a status from 400 on: loaded anew, the page is as before. If another request for it was taken, or a page that was loaded anew since still shows it, it holds.';
 
 const ON_PHONES = `
 The records of a phone do not tell what the application's server answered, and a screen may show as saved what the server has refused. So a check that says that something is saved, stored or kept is "unknown" until the application was restarted after that and a page shows it again. Then that page decides. Nor do they tell what stands in its console or which requests it sends: a check of these is "unknown". Nor do they tell where a link leads: a check that says where is "unknown" until somebody has followed the link and a page shows where it went. And of the messages that came and went, not all could be recorded: a check that only wants a message holds where a page shows it, also as "transient", and is "unknown" where none does. And where more lay further down, a check that something is gone or is nowhere is "unknown" until somebody has scrolled there, and so is one that something is there which none of its pages shows. This goes for no other check. Behind the colon of a field that holds nothing may stand the words by which it asks for a text, such as "Search".
@@ -325,6 +325,7 @@ It is "contradicted" when its pages show
 - another value, state, number, order or owner than it says. Look at the very record, row or field that it speaks of, and do a short sum yourself;
 - that something is still there which should be gone, or still as before which should have changed;
 - nothing of a text or thing that they would have to show if it were there. What the tester has typed stands in its field whether or not the application has taken it, so a field bears out only what a check says of this very field;
+- the value or choice that it asks for only because the tester has entered or chosen that very one once more, after the application had lost or changed it and no step wanted it again;
 - in their picture, another colour, a picture that has not loaded, or a text that nobody can read${isPhone ? '.' : REFUSED}
 Whatever they show, it is "not-tried" when its step wants something done before anybody looks, such as "Reload the page" or "Turn the phone", nobody did that, and the application was not so already. To look, scroll, wait or go somewhere is nothing of that kind.
 

@@ -3,8 +3,10 @@ import type { Look } from '../planRun.ts';
 const LEAST_CHARS = 40;
 
 /** Whether a text that the page lacks is really not there: a part of a page, or one that draws itself, proves nothing. */
-export const isReadable = ({ outline, outlineKind, canvasDominant }: Look): boolean =>
-  outlineKind === 'full' && !canvasDominant && isSubstantial(outline);
+export const isReadable = (look: Look): boolean => isWhole(look) && isSubstantial(look.outline);
+
+export const isWhole = ({ outlineKind, canvasDominant }: Look): boolean =>
+  outlineKind === 'full' && !canvasDominant;
 
 /** An empty frame says nothing yet. */
 function isSubstantial(outline: string): boolean {

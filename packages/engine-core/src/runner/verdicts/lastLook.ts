@@ -5,7 +5,7 @@ import { readOutline } from '../../reading/outline.ts';
 import { withoutNumbers } from '../../reading/words.ts';
 import { forgetShownTexts } from '../evidence/missingTexts.ts';
 import { seeApp } from '../evidence/observations.ts';
-import { isReadable, pageOf } from '../evidence/outlines.ts';
+import { isReadable, isWhole } from '../evidence/outlines.ts';
 import { type Look, ownNotes, type PlanRun, type StepFacts } from '../planRun.ts';
 import type { Stage } from './report.ts';
 
@@ -15,10 +15,11 @@ const PHONE_PATIENCE_MS = 15_000;
 const notes = ownNotes(() => ({ late: undefined as Look | undefined }));
 
 export const lookOnceMore: Stage = async ({ run, context }) => {
+  // An app that still loads may say next to nothing.
   const open = run.steps.filter(
-    step => step.isVerify && !step.isSkipped && pageOf(step)?.epoch === run.epoch,
+    step => step.isVerify && !step.isSkipped && step.looks.findLast(isWhole)?.epoch === run.epoch,
   );
-  const before = run.looks.findLast(isReadable);
+  const before = run.looks.findLast(isWhole);
   const look = open.length > 0 ? seeApp(run, context) : undefined;
   const now = await (look && context.isMobile ? within(PHONE_PATIENCE_MS, look) : look);
   if (!before || !now || !isReadable(now) || !saysOther(before, now)) return;

@@ -708,8 +708,11 @@ test('a failed check is questioned where a screen goes on further down', async (
   expect(answers).toEqual(['failure_in_doubt', 'ok']);
 });
 
-test('a failed check is questioned where the page has changed since the look', async () => {
-  const runner = newRunner({ steps: [verify(LAMP)], pages: cart('is being worked out') });
+test.each([
+  ['a whole page', cart('is being worked out')],
+  ['little but that it loads', { '/': { outline: '- text: Loading…' } }],
+])('a failed check is questioned where the page has changed since the look at %s', async (_, pages) => {
+  const runner = newRunner({ steps: [verify(LAMP)], pages });
   await lookedAt(runner);
   runner.app.pages = cart('€435.00 with the lamp');
   const { response } = await runner.call('run_complete', {

@@ -600,6 +600,34 @@ test('every check is judged by its picture and by all that was done', async () =
   expect(questions[0]).toMatch(/At step 1:\\n1\. click \\"Pay\\"/);
 });
 
+test('an action that changes nothing on the page keeps no run without pictures from being judged', async () => {
+  const { questions, question } = listening();
+  const steps: PlanStep[] = [
+    { type: 'action', text: 'Attach any photo' },
+    { type: 'action', text: 'Click "Pay"' },
+    verify(LAMP),
+  ];
+  const pages = { '/': { ...cart('€435.00')['/']!, clicks: { Pay: () => {} } } };
+  const config = { snapshotOnly: true };
+  const runner = newRunner({ steps, pages, config, deps: SUPERVISED_RUN, question });
+  runner.app.tellsOnlyNews = true;
+  runner.script([
+    callTool('signal_step', { stepIndex: 1 }),
+    callTool('upload_file', { filePaths: ['/photo.png'], intent: 'Attach it' }),
+    callTool('signal_step', { stepIndex: 2 }),
+    callTool('click_at', { label: 'Pay', intent: 'Pay the cart' }),
+    callTool('signal_step', { stepIndex: 3 }),
+    callTool('snapshot', { intent: 'Look at the cart' }),
+    callTool('run_complete', {
+      ...{ status: 'passed', summary: 'Paid.', reflection: '' },
+      stepResults: [row(1), row(2), row(3, grade(1, 'Listed'))],
+    }),
+  ]);
+  const { stepResults } = await runner.run();
+  expect(questions).toHaveLength(1);
+  expect(stepResults!.map(({ status }) => status)).toEqual(['passed', 'passed', 'passed']);
+});
+
 test('what an app says only when the report comes is judged as well', async () => {
   const { questions, question } = listening();
   const runner = newRunner({ steps: [verify(LAMP)], pages: cart('€435.00'), deps: SUPERVISED, question });

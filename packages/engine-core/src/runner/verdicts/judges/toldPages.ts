@@ -92,8 +92,8 @@ export async function tellPages(
     for (const sheet of [first ?? [], earlier ?? [], seen].flat()) {
       sheet.about.push(about);
       // Who looks at several pages for one check finds the same one again and again.
-      sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest!;
-      sheet.later.isWhole = true;
+      sheet.later ??= seen.findLast(({ place }) => place[0] === sheet.place[0]) ?? latest;
+      if (sheet.later) sheet.later.isWhole = true;
     }
     if (latest) Object.assign(latest, { isWhole: true, before: latest.before ?? earlier });
     const later = seen.map(({ number }) => number).toReversed();
