@@ -33,7 +33,7 @@ export const draggingActions: ActionHandlers<'drag_and_drop'> = {
 
     // When both fit into the window, nothing scrolls any more once the drag has begun. But what lies at a point must
     // stay there until it is held.
-    const seen = source.point && destination.element ? undefined : await aimAt(page, destination);
+    const seen = source.point && destination.element ? undefined : await aimAt(page, destination, 0);
     const place = destination.element && seen && (await destination.element.boundingBox());
     const from = await aimAt(page, source);
     const hidden = [from, seen].find(aim => aim && !aim.point);
@@ -79,6 +79,8 @@ const isHeading = (aim?: PageAim): boolean => /^h\d$/.test(aim?.clickedElement.t
 
 /** Of the destination's size, in the direction of the drag. Folders of a tree only take in what is let go in their middle third. */
 const BEYOND_MIDDLE = 0.15;
+/** In pixels. Boards go by the middle of a card, which has to be over its column even where the card is held at its side. */
+const MOST_BEYOND = 10;
 
 /**
  * Pages make room for what is being dragged, and it may lie over its destination: so the box of the destination counts,
@@ -91,15 +93,15 @@ async function placeToDrop(
   direction: Point,
   seen?: PageAim,
 ): Promise<Point | undefined> {
-  const { point } = seen ?? (await aimAtElement(page, destination));
+  const { point } = seen ?? (await aimAtElement(page, destination, 0, 0));
   const box = await destination.boundingBox();
   if (!box) return undefined;
   const middle = middleOf(box);
   if (point && distanceOf(middle, point) > Math.max(box.width, box.height) / 4) return point;
   if (!isInWindow(page, middle)) return undefined;
   return {
-    x: middle.x + direction.x * BEYOND_MIDDLE * box.width,
-    y: middle.y + direction.y * BEYOND_MIDDLE * box.height,
+    x: middle.x + direction.x * Math.min(BEYOND_MIDDLE * box.width, MOST_BEYOND),
+    y: middle.y + direction.y * Math.min(BEYOND_MIDDLE * box.height, MOST_BEYOND),
   };
 }
 

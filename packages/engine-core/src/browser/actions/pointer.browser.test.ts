@@ -120,6 +120,12 @@ const REACHED: Case[] = [
     hits: 'frame',
   },
   {
+    what: 'a list that is named by its caption and what is chosen, not the mere caption',
+    html: `<label id="caption">Currency</label><div role="combobox" aria-haspopup="listbox" aria-labelledby="caption list" id="list">EUR</div>`,
+    label: 'Currency',
+    hits: 'list',
+  },
+  {
     what: 'a button that slides in',
     html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
     label: 'Go',
@@ -166,6 +172,18 @@ const REACHED: Case[] = [
     label: 'Beach',
     hits: 'picture',
   })),
+  {
+    what: 'a card with a picture, not the button below it that has the only words',
+    html: `<div id="card" onclick="" style="cursor:pointer;width:160px"><img alt="Beach" style="display:block;height:120px"><button id="delete">Delete</button></div>`,
+    line: 'cursor=pointer',
+    hits: 'card',
+  },
+  {
+    what: 'the link below the icon of a tile',
+    html: `<ul><li id="tile" style="cursor:pointer;width:80px"><i style="display:block;height:60px;background:teal"></i><a href="#home" id="home">Home</a></li></ul>`,
+    line: 'listitem',
+    hits: 'home',
+  },
   ...['<b>Europe</b>', 'Europe'].map(name => ({
     what: `the entry ${name} of a tree, not one of those below it`,
     html: `<ul role="tree"><li role="treeitem" aria-expanded="true" id="europe"><i>▸</i>${name}<ul role="group">${['France', 'Italy', 'Spain'].map(each => `<li role="treeitem" id="${each}" style="height:500px">${each}</li>`).join('')}</ul></li></ul><script>scrollTo(0, 9999)</script>`,
@@ -183,6 +201,27 @@ const REACHED: Case[] = [
     html: `<style>div { cursor: pointer }</style><div id="card" onclick=""><a href="#ann" id="author">Ann Lee</a><p>The garden blooms</p><div id="like" onclick="">Like</div></div>`,
     line: 'cursor=pointer',
     hits: 'card',
+  },
+  ...[
+    ['a menu folded to its icons', 'margin-left:60px'],
+    ['a picture with words for screen readers', 'position:absolute;left:-9999px'],
+  ].map(([what, style]) => ({
+    what: `${what}, though nobody sees its words`,
+    html: `<ul style="width:48px;overflow:hidden;padding:0;cursor:pointer"><li id="home" onclick="" style="height:40px;white-space:nowrap"><i>◆</i><b style="${style}">Home</b><ul hidden><li>News</li></ul></li></ul>`,
+    line: 'listitem',
+    hits: 'home',
+  })),
+  {
+    what: 'an entry, not the button that removes it and has its only words',
+    html: `<ul><li id="photo">◆ <button id="remove">Remove</button><ul><li id="fault">Too large</li></ul></li></ul>`,
+    line: 'listitem',
+    hits: 'photo',
+  },
+  {
+    what: 'the box in a cell that keeps clicks from its row',
+    html: `<table style="cursor:pointer"><tr><td id="cell" onclick="event.stopPropagation()" style="width:300px"><input type="checkbox" id="box"><td>Mug</table>`,
+    line: 'cell',
+    hits: 'box',
   },
   {
     what: 'the link in an entry that only closes its menu',
@@ -244,6 +283,12 @@ const REACHED: Case[] = [
     html: `<div id="list" style="position:relative;width:200px;height:32px"><input role="combobox" aria-label="Size" style="width:100%;height:30px;opacity:0"><span ${at('inset:0')}>Large</span></div>`,
     line: 'combobox "Size"',
     hits: 'list',
+  },
+  {
+    what: 'the hint of a list that lies under its field',
+    html: `<div id="list" style="position:relative;z-index:0;width:200px;height:32px"><input id="field" role="combobox" style="width:100%;height:20px;background:none"><span ${at('inset:0;z-index:-1')}>Status</span></div>`,
+    label: 'Status',
+    hits: 'field',
   },
   {
     what: 'an entry whose name follows a lot of white space in its template',
@@ -792,6 +837,31 @@ test('a card reaches the column of a board that is scrolled away when the card i
   </script>`);
   await act('drag_and_drop', { label: 'Call printer', destinationLabel: 'Done' });
   expect(await page.evaluate('card.parentElement.ariaLabel')).toBe('Done');
+});
+
+test('a card is dropped into a column that is an entry itself, and not onto its heading', async () => {
+  const columns = ['Doing', 'Done'].map(
+    name =>
+      `<li style="width:200px"><h2>${name}</h2><ol id="${name}" style="height:300px"><li>Draft ${name}</li></ol></li>`,
+  );
+  await show(`<ul style="display:flex;user-select:none">${columns.join('')}</ul><script>
+    onpointerup = ({ target }) => { document.title = target.closest('ol')?.id ?? target.textContent + ', the heading' };
+  </script>`);
+  const opened = await act('snapshot');
+  const [, column] = [...opened.aiSnapshot!.matchAll(/listitem \[ref=(\w+)\]:\n/g)].map(([, ref]) => ref);
+  await act('drag_and_drop', { label: 'Draft Doing', destinationRef: column });
+  expect(await page.title()).toBe('Done');
+});
+
+test('a card comes over its column with its middle, though it is held at its beginning', async () => {
+  await show(`<div role="button" aria-label="Draft" ${at('left:0;top:0;width:200px;height:60px')}><button ${at('left:50px;width:100px;height:60px')}>Open</button></div>
+    <ul aria-label="Done" ${at('left:600px;top:0;width:200px;height:200px')}></ul><script>
+    let start;
+    onpointerdown = ({ clientX }) => { start = clientX };
+    onpointerup = ({ clientX }) => { document.title = Math.abs(clientX - start - 600) < 100 ? 'Done' : 'beside it' };
+  </script>`);
+  await act('drag_and_drop', { label: 'Draft', destinationLabel: 'Done' });
+  expect(await page.title()).toBe('Done');
 });
 
 test('a card that was let go on the heading of a column, and stays in another on the way, says so', async () => {

@@ -322,6 +322,11 @@ test.each<[what: string, html: string, lines: string[]]>([
     [],
   ],
   [
+    'a chosen tag beside the other things of a toolbar',
+    `<style>.checked { color: red }</style><div><div><button>New</button></div><div><button>Export</button></div><div><a href="/">Help</a></div><div><span class="checked">Mon</span></div><div><span>Tue</span></div></div>`,
+    ['- generic [looks=selected]: Mon'],
+  ],
+  [
     'nothing where there is only one sign',
     `<ol style="display:flex"><li><a href="/">Shop</a></li><li><a href="/l">Lamps</a></li><li style="color:#aaa">Table lamp</li></ol>
      <ul><li style="opacity:.4;text-decoration:line-through">Buy milk</li><li>Buy bread</li></ul>
@@ -366,6 +371,20 @@ test('tells which entry a click has chosen by the colours that another one had, 
   await act('click_at', { label: 'City' });
   const { aiSnapshot = '' } = await act('click_at', { label: 'Done', fullSnapshot: true });
   expect(aiSnapshot.match(/"\w+"(?= .*looks=)/g)).toEqual(['"Done"']);
+});
+
+test('tells what was just chosen before it has its colour, and once nothing unchosen is left beside it', async () => {
+  const sizes = ['S', 'M', 'L'].map(name => `<button>${name}</button>`).join('');
+  const html = `<style>button { transition: color .1s .9s } .selected { color: red }</style><p onclick="event.target.classList.toggle('selected')">${sizes}</p>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  const chosen = async (label: string) => {
+    const { aiSnapshot = '' } = await act('click_at', { label, fullSnapshot: true });
+    return aiSnapshot.match(/"\w"(?= .*looks=selected)/g);
+  };
+  expect(await chosen('S')).toEqual(['"S"']);
+  expect(await chosen('M')).toEqual(['"S"', '"M"']);
+  expect(await chosen('L')).toEqual(['"S"', '"M"', '"L"']);
+  expect(await chosen('S')).toEqual(['"M"', '"L"']);
 });
 
 test('a page that screen readers no longer hear behind a dialog is not told anew', async () => {

@@ -18,7 +18,7 @@ const COVER_PATIENCE_MS = 1000;
 const SHOW_PATIENCE_MS = 300;
 const MOVE_LIMIT_MS = 5000;
 
-/** Brings a target into reach, and says where to press and what the press will hit. */
+/** Brings a target into reach, and says where to press and what the press will hit. Without a click, something is dropped there. */
 export async function aimAt(page: Page, target: ResolvedTarget, clickCount = 1): Promise<PageAim> {
   if (target.point) return aimAtPoint(page, target.point);
   const element = target.element!;

@@ -77,7 +77,7 @@ export async function aimAtElement(element: Element, patience: number, clickCoun
   // The options of a closed list never come into reach, but their list can be set.
   const isInClosedList = element instanceof HTMLOptionElement && element.getClientRects().length === 0;
   if (isInClosedList) return aimAt(element, {});
-  const spot = await bringIntoReach(element, patience);
+  const spot = await bringIntoReach(element, patience, clickCount === 0);
   const drawn = drawnListOf((element instanceof HTMLLabelElement && element.control) || element);
   if (drawn) return aimAt(drawn, await bringIntoReach(drawn, patience));
   return aimAt(element, (clickCount > 1 && spot.point && findWord(element)) || spot);

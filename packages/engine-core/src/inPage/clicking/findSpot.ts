@@ -1,7 +1,7 @@
 // Where to press so that the press reaches what it is meant for.
 import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
-import { controlAround, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
+import { controlAround, isControl, showsHand } from '../elements/controls.ts';
 import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import {
@@ -28,18 +28,18 @@ const MOTION_MS = 1000;
 
 /**
  * Shows the target, lets it come to rest, and finds a spot on it. The patience, in milliseconds, is for something that
- * covers it and may go away.
+ * covers it and may go away. What is dropped goes into the middle of a column, and not onto its heading.
  */
-export async function bringIntoReach(target: Element, patience: number): Promise<Spot> {
+export async function bringIntoReach(target: Element, patience: number, isForDrop = false): Promise<Spot> {
   const start = now();
-  const body = bodyOf(target);
+  const body = bodyOf(target, isForDrop);
   let mayMove = showWhole(body) || isMoving(body);
   let isInTheMiddle = false;
   for (;;) {
     const place = placeOf(body);
     if (mayMove) await nextFrame();
     if (mayMove && placeOf(body) !== place && now() < start + MOTION_MS) continue;
-    const spot = findSpot(target);
+    const spot = findSpot(target, isForDrop);
     const isLast = isInTheMiddle && now() >= start + patience;
     if (spot.point || isLast || !target.isConnected) return spot;
     // A bar at the window's edge may be all that covers it.
@@ -49,9 +49,9 @@ export async function bringIntoReach(target: Element, patience: number): Promise
   }
 }
 
-function bodyOf(target: Element): Element {
+function bodyOf(target: Element, isForDrop: boolean): Element {
   const isShown = (each: Element) => each.getClientRects().length > 0;
-  const around = ownWordsOf(target)?.parentElement;
+  const around = isForDrop ? undefined : ownWordsOf(target)?.parentElement;
   // Pages scroll to elements alone, and the first one further in stands beside the words.
   if (around === target)
     return [...elementsIn(target)].find(each => !each.firstElementChild && isShown(each)) ?? target;
@@ -88,9 +88,10 @@ const isMoving = (element: Element): boolean =>
 const placeOf = (element: Element): string => JSON.stringify(element.getBoundingClientRect());
 
 /** Looks at the window as it is. */
-export function findSpot(whole: Element): Spot {
-  const words = ownWordsOf(whole);
-  if (words) return spotOnWords(whole, words);
+export function findSpot(whole: Element, isForDrop = false): Spot {
+  const words = isForDrop ? undefined : ownWordsOf(whole);
+  const onWords = words && spotOnWords(whole, words);
+  if (onWords) return onWords;
   const core = coreOf(whole);
   if ([core, ...labelsOf(core)].every(isStowed)) return {};
   const target = boxDrawnFor(core) ?? core;
@@ -105,16 +106,21 @@ export function findSpot(whole: Element): Spot {
     else cover ??= hit;
   }
   if (second) return { point: second };
-  if (!cover) return {};
-  const layer = layerOver(target, cover);
-  return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
+  return cover ? coverOn(target, cover) : {};
 }
 
-function spotOnWords(target: Element, words: Text): Spot {
+/** Nothing where the words are cut off: people press on the rest then. */
+function spotOnWords(target: Element, words: Text): Spot | undefined {
   const point = firstWordIn(words);
   const hit = point && elementAt(point);
-  if (!hit) return {};
-  return isWithin(hit, target) ? { point } : { coveredBy: layerOver(target, hit) };
+  if (!hit) return undefined;
+  if (isWithin(hit, target) || spreadsOver(hit, target, point)) return { point };
+  return isWithin(target, hit) ? undefined : coverOn(target, hit);
+}
+
+function coverOn(target: Element, cover: Element): Spot {
+  const layer = layerOver(target, cover);
+  return { coveredBy: layer, isVeiled: showsNothing(cover) && !holdsBackPage(layer) };
 }
 
 /** The space around a dialog may be clear, but people see that the dialog comes first. */
@@ -151,16 +157,21 @@ function coreOf(target: Element): Element {
   return core && standsFor(core, target) ? core : target;
 }
 
-/** A picture that reacts itself may hold nothing but a button as well, which deletes it. */
+/**
+ * A picture may hold nothing but a button as well, which deletes it. So a button has to lie in the middle, or in the middle
+ * line if it has words, and links with words always count. A cell is never more than what stands in it.
+ */
 function standsFor(control: Element, whole: Element): boolean {
   const text = textOf(control);
   if (text !== textOf(whole)) return false;
-  if (!hasWords(text) && (isControl(whole) || isCustomControl(whole))) return false;
-  const { top, bottom } = control.getBoundingClientRect();
-  const { y, height } = whole.getBoundingClientRect();
-  const middle = y + height / 2;
-  return !showsHand(whole) || (top <= middle && middle <= bottom);
+  const isNamed = hasWords(text);
+  if ((isNamed && control.matches('a')) || whole.matches(CELLS)) return true;
+  if (!isControl(whole) && !showsHand(whole)) return true;
+  const { x, y, width, height } = whole.getBoundingClientRect();
+  const box = control.getBoundingClientRect();
+  return holds(box, new DOMRect(isNamed ? box.x : x + width / 2, y + height / 2));
 }
+const CELLS = 'td, th, [role=cell], [role=gridcell]';
 
 /** Some pages hide a real box, draw another around or beside it, and tie the two together by nothing but a script. */
 export function boxDrawnFor(target: Element): Element | undefined {
@@ -195,6 +206,8 @@ function reaches(hit: Element, target: Element): boolean {
   if (isUnseenUpload(hit)) return true;
   if (isWithin(hit, target)) return !pressed;
   if (!pressed && isInFrameOf(target, hit)) return true;
+  // The hint or the chosen value may lie under the field of such a list.
+  if (pressed && isInFrameOf(pressed, target)) return true;
   if (!pressed && isShapeOf(hit, target)) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it. Or it stands in a list
   // that takes them.

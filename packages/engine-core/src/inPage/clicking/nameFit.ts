@@ -45,7 +45,7 @@ export class Wanted {
 
 export function fitOfControl(element: Element, wanted: Wanted): number | undefined {
   if (!isControl(element)) return fitOfCaption(element, wanted);
-  const names = namesOf(element);
+  const names = namesOfControl(element);
   if (names.length === 0 && element.matches(BOXES)) return fitOfNames([captionOfBox(element)], wanted);
   if (!mayShow(element, wanted)) return fitOfNames(names, wanted);
   const fit = fitOfNames(names.length > 0 ? names : [textOf(element, { spoken: true })], wanted);
@@ -55,6 +55,13 @@ export function fitOfControl(element: Element, wanted: Wanted): number | undefin
   if (loosen(text) === wanted.loose) return FIT.textLoosely;
   if (withoutCounter(text) === wanted.loose) return FIT.counted;
   return fit ?? (contains(text, wanted) ? FIT.partly : undefined);
+}
+
+/** Lists that a page draws itself are often called by their caption and what is chosen, as in "Currency EUR". */
+function namesOfControl(element: Element): string[] {
+  const names = namesOf(element);
+  const value = element.matches('[aria-haspopup=listbox]') ? textOf(element) : '';
+  return value && names[0]?.endsWith(` ${value}`) ? [...names, names[0].slice(0, -value.length)] : names;
 }
 
 const BOXES = 'input[type=checkbox], input[type=radio]';
