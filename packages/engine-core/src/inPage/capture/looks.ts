@@ -196,14 +196,12 @@ const SAYS_CHOSEN = new RegExp(
 /** Elsewhere it marks the words of a search, or code, and in calendars the present day. */
 const CHOSEN_IN_TABLES = ':is(td, th, tr)[class*=highlight i]:not([class*=today i])';
 
+const isOrHolds = (element: Element, selector: string): boolean =>
+  element.matches(selector) || element.querySelector(selector) !== null;
+
 /** These say it themselves, whatever they and the parts around them are called. */
 const BOXES_TO_TICK = 'input[type=checkbox], input[type=radio]';
-const tellsItself = (element: Element): boolean =>
-  element.matches(BOXES_TO_TICK) || element.querySelector(BOXES_TO_TICK) !== null;
-
 /** People are on one page at a time, and a menu that tells which needs no guess about its other entries. */
-const isOpenPage = (entry: Element): boolean =>
-  entry.matches(OPEN_PAGE) || entry.querySelector(OPEN_PAGE) !== null;
 const OPEN_PAGE = '[aria-current=page]';
 
 const isCalledChosen = (element: Element): boolean =>
@@ -229,22 +227,31 @@ const isOnlyInUse = (element: Element): boolean =>
   (element.matches(WIDGETS) || element.querySelector('input, textarea, select') !== null);
 const WIDGETS = 'main, section, dialog, [role=dialog], [role=region], [role=status]';
 
+/** Seen beside others that were not. Once all are chosen, nothing is left to compare them with. */
+const knownChosen = new WeakSet<Element>();
+
 export function* chosenEntries(): Generator<{ element: Element; looks: 'selected' | 'current' }> {
   const popups = new Map<Element, boolean>();
   for (const element of document.querySelectorAll(`${CALLED_CHOSEN}, ${CHOSEN_IN_TABLES}`)) {
-    if (!isCalledChosen(element) || tellsItself(element) || isOnlyInUse(element)) continue;
+    if (!isCalledChosen(element) || isOrHolds(element, BOXES_TO_TICK) || isOnlyInUse(element)) continue;
     if (element.textContent.length > LONGEST_ENTRY * MOST_LEVELS) continue;
     if (isOnlyPointedAt(element, popups)) continue;
     const entry = entryAround(element);
     const beside = besides(entry);
-    if (beside.some(each => isAlike(each, entry) && isOpenPage(each))) continue;
+    if (beside.some(each => isAlike(each, entry) && isOrHolds(each, OPEN_PAGE))) continue;
     const unchosen = beside.filter(each => !holdsChosen(each));
     // Of three files all may be chosen, two of them and the current one: then these are what to compare with.
     const others = unchosen.length > 0 ? unchosen : beside.filter(each => marksIn(each) !== marksIn(entry));
-    const unlike = others.filter(each => looksUnlike(entry, each)).length;
+    const compared = others.map(each => looksUnlike(entry, each)).filter(each => each !== undefined);
+    const unlike = compared.filter(Boolean).length;
     // One of them may be chosen as well, and say so in another way.
-    if (isFramedCell(element) || unlike * 2 > others.length)
-      yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
+    const isChosen =
+      compared.length > 0
+        ? unlike * 2 > compared.length
+        : [entry, ...beside].some(each => knownChosen.has(each));
+    if (!isChosen && !isFramedCell(element)) continue;
+    knownChosen.add(entry);
+    yield { element, looks: isOnlyCurrent(element) ? 'current' : 'selected' };
   }
   for (const element of entriesWithMovedMark())
     if (!isCalledChosen(element)) yield { element, looks: 'selected' };
@@ -262,9 +269,9 @@ const marksIn = (entry: Element): string =>
     .flatMap(each => [...each.classList].filter(name => SAYS_CHOSEN.test(name)))
     .join();
 
-/** Whether the entries themselves differ, or what fills both of them. */
-function looksUnlike(entry: Element, other: Element): boolean {
-  if (entry.localName !== other.localName) return false;
+/** Whether the entries themselves differ, or what fills both of them. In a toolbar, these may be things of different kinds. */
+function looksUnlike(entry: Element, other: Element): boolean | undefined {
+  if (entry.localName !== other.localName) return undefined;
   if (lookOf(entry) !== lookOf(other)) return true;
   const [inside, otherInside] = [entry.firstElementChild, other.firstElementChild];
   return inside !== null && otherInside !== null && looksUnlike(inside, otherInside);

@@ -12,6 +12,7 @@ import { controlsWithoutName } from './namelessControls.ts';
 import { elementsWithoutPlace, unseenParts } from './outOfSight.ts';
 import { partsAsSeen } from './seenOrder.ts';
 import { spannedCells } from './spannedCells.ts';
+import { showLastColours } from './stillness.ts';
 
 type States = Record<string, string | true>;
 
@@ -57,8 +58,10 @@ export function shownStates(): ShownState[] {
   for (const tree of [document, ...shadowTrees()])
     for (const slider of tree.querySelectorAll(DRAWN_SLIDERS))
       add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
+  const goOnColouring = showLastColours();
   for (const entry of greyedEntries(changed)) add(entry, { looks: 'disabled' });
   for (const { element, looks } of chosenEntries()) add(withLikes(element), { looks });
+  goOnColouring();
   for (const { element, looks } of unseenParts(changed)) {
     // A button is there, whatever people see of the words in it.
     const likes = withLikes(element).filter(

@@ -11,6 +11,9 @@ const PICTURED_MS = 3_600_200;
 /** Should the host never answer, the page goes on by itself. */
 const LONGEST_HOLD_MS = 6000;
 
+/** At its end, a page would be told that a transition is over. */
+const SHORT_OF_THE_END_MS = 0.1;
+
 let undo: (() => void)[] = [];
 let holds = 0;
 
@@ -36,6 +39,19 @@ export function goOn(): void {
 export function runningAnimations(): Animation[] {
   const roots = [document, ...shadowTrees()];
   return roots.flatMap(root => root.getAnimations()).filter(({ playState }) => playState === 'running');
+}
+
+/** Until its first frame, what was chosen just now has the colours of all others. Answers what takes them back. */
+export function showLastColours(): () => void {
+  const colouring = runningAnimations().filter(
+    each => each instanceof CSSTransition && /color/.test(each.transitionProperty),
+  );
+  const times = colouring.map(({ currentTime }) => currentTime);
+  for (const each of colouring)
+    each.currentTime = Number(each.effect!.getComputedTiming().endTime) - SHORT_OF_THE_END_MS;
+  return () => {
+    for (const [index, each] of colouring.entries()) each.currentTime = times[index]!;
+  };
 }
 
 /**
