@@ -50,10 +50,7 @@ export function decideAuthPrepass(
  * The account that the plan signs in with before it begins to test, as the plan calls it. "Sign in as User" names one only where
  * one of the project's `accounts` is called so.
  */
-export function accountOfSetup(
-  plan: AuthPlan,
-  accounts: readonly CredentialSummary[] = [],
-): string | undefined {
+export function accountOfSetup(plan: AuthPlan, accounts: readonly CredentialSummary[]): string | undefined {
   const steps = loginStepsIn(leadingSetupOf(plan));
   const names = accounts.flatMap(({ name, login = '' }) => [name, login]);
   const [inWords] = referencedNameKeysLongestFirst(joinStepTexts(steps), names);

@@ -3,7 +3,13 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import { accountOf, isFurtherPassword, otherPasswordsOf, signsInAs } from './projectCredentials.ts';
+import {
+  accountOf,
+  isFurtherPassword,
+  isLoginAlone,
+  otherPasswordsOf,
+  signsInAs,
+} from './projectCredentials.ts';
 
 type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
 
@@ -52,8 +58,15 @@ export function signedInAs(credential: string, accounts: readonly CredentialSumm
 }
 
 /** With the passwords of several people nobody knows who is signed in: an admin may have given one of them to a new user. */
-export const areOfOne = (credentials: Iterable<string>, accounts?: readonly CredentialSummary[]): boolean =>
-  new Set([...credentials].map(each => signedInAs(each, accounts).account)).size <= 1;
+export function areOfOne(
+  credentials: readonly (string | undefined)[],
+  accounts: readonly CredentialSummary[] = [],
+): boolean {
+  const people = credentials.flatMap(name =>
+    name && !isLoginAlone(accountOf(name, accounts) ?? { name }) ? signedInAs(name, accounts).account : [],
+  );
+  return new Set(people).size <= 1;
+}
 
 /**
  * Keeps the browser's sign-in for the project's next sessions. `account` is the test account that is signed in: a plan

@@ -23,6 +23,9 @@ test.each<[marked: string, ...secrets: [secret: string, whose?: string, before?:
   ],
   ['ann/[kettle] and bob/[kettle]', ['kettle', 'ann', 'ann'], ['kettle', 'bob', 'bob']],
   ['パスワードは[kettle]です', ['kettle']],
+  // Some begin or end with a sign, or look like an address.
+  ['Log in with [&Plum-4] as otto, and with [Pine-5*] as ann', ['&⟨1⟩', 'otto'], ['⟨2⟩*', 'ann']],
+  ['Take otto / [P@ssw0rd.2026] for it', ['⟨1⟩', 'otto']],
   // In a hurry, the login passes for one, too.
   ['Log in as otto with [Kettle-7]. Then pay', ['otto'], ['⟨1⟩', 'otto']],
   // A model may name what does not stand there, or another account.

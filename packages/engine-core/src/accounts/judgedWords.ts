@@ -304,7 +304,7 @@ class Matter {
 
   #quoteOf(secret: string): string {
     const [, number] = GAP_ALONE.exec(secret) ?? [];
-    const isGap = number !== undefined && this.#gaps[Number(number) - 1] !== undefined;
+    const isGap = this.#gaps[Number(number) - 1] !== undefined && !WITH_OWN_SIGN.test(secret);
     return isGap ? `⟨${Number(number)}⟩` : secret.trim().replace(/⟨(\d+)[^⟩]*⟩/g, '⟨$1⟩');
   }
 
@@ -389,6 +389,8 @@ const withoutQuotes = (quote: string): string => quote.replace(/^["'`“„«‘
 const NAMES_WORD = /[\p{L}\d]/u;
 /** "1", "gap 1", "[1]" */
 const GAP_ALONE = /^\W*(?:gap )?\W?(\d{1,3})\W*$/i;
+/** A sign on one side alone is none around it: "&⟨1⟩", "⟨1⟩*" */
+const WITH_OWN_SIGN = /^[&*~?({[-]+⟨\d+⟩$|^⟨\d+⟩\*+$/;
 const markOf = (index: number): string => `⟨${index + 1}⟩`;
 
 const lettersOf = (text: string): string =>

@@ -24,6 +24,11 @@ test.each<[text: string, ...secrets: string[]]>([
   ['User: otto\u200b\nPassword: kettle\u200b\nTest the cart', 'kettle'],
   ['PIN: 4711, order 4712', '4711'],
   ['ユーザー名：anna、パスワード：hunter。', 'hunter'],
+  // With signs of its own, where nothing is asked
+  ['ann@shop.test\nKettle7?\n\notto, Maple8*', 'Kettle7?', 'Maple8*'],
+  ['Admin: ann@shop.test / Kettle7*\nMot de passe : &Pluie3?', 'Kettle7*', '&Pluie3?'],
+  ['*Password: Kettle-7*\nGeht otto / Pine-15?', 'Kettle-7', 'Pine-15'],
+  ['Kettle-7?', 'Kettle-7'],
   // Nobody could read these
   ['Test the 10% voucher on 2024-05-01 at 10:30am with the check-out 2.4, and add 3x "8-character" names'],
   ['Open https://shop.test/a7?b=c8, localhost:3000/x9 and invoice2.pdf, then write to ann.k7@shop.test'],

@@ -36,7 +36,7 @@ export function obviousSecretsIn(text: string): ObviousSecret[] {
   for (const { 0: run, index } of plain.matchAll(RUN))
     for (const part of partsOf(text, { start: index, secret: run })) {
       const secret = behindLabel(text, part) ?? (isOdd(part.secret) ? part : undefined);
-      if (secret && !found.some(other => overlap(other, secret))) found.push(secret);
+      if (secret && !found.some(other => overlap(other, secret))) found.push(withOwnSigns(text, secret));
     }
   return found.sort((one, other) => one.start - other.start);
 }
@@ -137,6 +137,29 @@ function withoutEnd(run: string): string {
   const [open, closed] = [/[([{]/g, /[)\]}]/g].map(signs => word.match(signs)?.length ?? 0);
   return closed! > open! && /[)\]}]$/.test(word) ? withoutEnd(word.slice(0, -1)) : word || run;
 }
+
+/**
+ * "Password: &Kettle7?" asks nothing: there such signs belong to the secret, and the app refuses whoever leaves them out. What
+ * stands on both sides is around it: "*Kettle7*".
+ */
+function withOwnSigns(text: string, found: ObviousSecret): ObviousSecret {
+  const { start, secret } = found;
+  const end = start + secret.length;
+  const behind = ENDS_LINE.exec(text.slice(end, end + LONGEST_JOINT));
+  const before = text.slice(Math.max(0, start - LONGEST_LABEL), start);
+  const form = behind && IN_FORM.exec(before.slice(before.lastIndexOf('\n') + 1));
+  if (!form) return found;
+  const [[names, lead = ''], [, tail = '']] = [form, behind];
+  // Whoever writes nothing else than "Kettle7?" may only guess.
+  if (tail && (!before || names.includes(tail[0]!))) return found;
+  return { ...found, start: start - lead.length, secret: lead + secret + tail };
+}
+/** Nothing, or labels and a login: "Admin: ann@shop.test / " */
+const IN_FORM = new RegExp(
+  `^\\s*(?:(?:(?:\\S+ )?(?:${NAMES_SECRET})|[^\\s:=/|,;]+)\\s?[:=/|,;]\\s*|\\S+@\\S+\\s+){0,3}((?<!\\S)[^\\p{L}\\p{N}\\s]+)?$`,
+  'iu',
+);
+const ENDS_LINE = /^([?*_]*)[^\S\n]*(?:\n|$)/;
 
 /** Letters mixed with digits, or with signs that no ordinary word has. */
 export const isOdd = (word: string): boolean =>

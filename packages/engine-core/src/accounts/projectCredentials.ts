@@ -111,9 +111,13 @@ const SECRET_NAME =
 const LOGIN_LABEL =
   /(?<!\p{L})(?:e-?mail(?: address)?|user ?name|user[ _-]?id|identifier)$|^(?:log[ -]?in|account|handle)$/iu;
 
+/** Some projects keep the login as a credential of its own, beside its password. */
+export const isLoginAlone = ({ name, login }: CredentialSummary): boolean =>
+  !login?.trim() && LOGIN_LABEL.test(withoutNumber(name));
+
 const IN_NO_LOGIN = /[!#$%&*?^]/;
 
-/** Some projects keep the login as a credential of its own. Everybody may see that one. */
+/** Everybody may see that one. */
 export const isLogin = (
   { loginCredentialIdentities = [] }: Pick<SessionConfig, 'loginCredentialIdentities'>,
   secret: string,

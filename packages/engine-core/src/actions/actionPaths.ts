@@ -17,7 +17,7 @@ import type { LogLevel } from '../contracts/sink.ts';
 import { unlessAborted } from '../ground/abort.ts';
 import type { TurnFacts } from '../runtime/turnFacts.ts';
 import { isFileProtocolUrl } from '../scope/navigationScope.ts';
-import { loginOf } from '../scope/ownLogins.ts';
+import { loginOfApp } from '../scope/ownLogins.ts';
 import { isNamedAddress, placesIn } from '../scope/userPlaces.ts';
 import { isBrowserAction } from '../tools/browserTools.ts';
 import { isMobileAction } from '../tools/mobileTools.ts';
@@ -39,7 +39,7 @@ import {
 export interface ActionPathsHost
   extends EmailHost,
     Pick<RuntimeHooks, 'currentPlanStepIndex' | 'onBrowserActionDispatched' | 'onBrowserActionError'> {
-  readonly baseDeps?: Pick<BaseDeps, 'authorship' | 'mobileMcpService'>;
+  readonly baseDeps: Pick<BaseDeps, 'authorship' | 'mobileMcpService'>;
   readonly emailState: EmailHost['emailState'] & { readonly mailedLinks?: ReadonlySet<string> };
   readonly unattendedRun: boolean;
   readonly conversationTrace: readonly TraceEntry[];
@@ -220,10 +220,10 @@ export class ActionPaths {
     { id, projectId }: ChatSession,
     { secretHosts = [] }: UserPlaces,
   ): Promise<string | undefined> {
-    const { authorship, mobileMcpService } = this.#host.baseDeps ?? {};
+    const { authorship, mobileMcpService } = this.#host.baseDeps;
     const { app } = (await mobileMcpService?.getActiveDevice(id)) ?? {};
     if (!app || !authorship?.isOwnPhoneApp) return undefined;
-    const login = loginOf(app);
+    const login = loginOfApp(app);
     const isOwn =
       secretHosts.includes(login) || (await authorship.isOwnPhoneApp(projectId, app).catch(() => false));
     return isOwn

@@ -54,6 +54,7 @@ export function startAgent({
   const typedValues = new TypedValues();
   const checkpoints = new ScreenCheckpoints({ isObservationCheckpointEnabled: () => notesScreensDown });
   const host: ActionPathsHost = {
+    baseDeps: {},
     unattendedRun: true,
     conversationTrace: [],
     _currentTaskDescription: 'Try the shop.',

@@ -32,8 +32,8 @@ export class TypedValues {
   readonly _capturedTypedInputs: CapturedTypedInput[] = [];
   /** Behind a stored one the browser may hold a sign-in worth keeping. With one of its own, the agent may have registered. */
   latestPassword: 'stored' | 'own' | undefined;
-  /** All by name. */
-  readonly storedPasswords = new Set<string>();
+  /** Whom stored passwords have signed in: accounts by their names, and others by their logins. */
+  readonly people = new Set<string>();
   #latestLogin: string | undefined;
   /**
    * Who has signed in by the latest stored password, if no stored account has that login. Whole teams of test users have one
@@ -57,9 +57,10 @@ export class TypedValues {
   noteCredentialTyped(actionName: string, response: ToolResponse, credentialName?: unknown): void {
     if (!hasSucceeded(response)) return;
     if (isCredentialAction(actionName)) {
-      if (typeof credentialName === 'string') this.storedPasswords.add(credentialName);
       this.latestPassword = 'stored';
       this.unstoredLogin = this.#latestLogin;
+      const person = this.unstoredLogin ?? credentialName;
+      if (typeof person === 'string') this.people.add(person);
     } else if (kindOf(actionName) === 'write' && isPasswordField({ inputType: response.inputType })) {
       this.latestPassword = 'own';
     }

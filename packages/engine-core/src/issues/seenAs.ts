@@ -8,7 +8,7 @@ import { isFunctionCallPart, isFunctionResponsePart } from '../trace/parts.ts';
 
 interface Agent {
   readonly conversationTrace: readonly TraceEntry[];
-  readonly typedValues: Pick<TypedValues, 'unstoredLogin'>;
+  readonly typedValues: Pick<TypedValues, 'latestPassword' | 'unstoredLogin'>;
   readonly baseDeps: Pick<ExplorerDeps, 'signedInAs'>;
 }
 
@@ -19,10 +19,11 @@ interface Agent {
  */
 export function accountAfter({
   conversationTrace: trace,
-  typedValues: { unstoredLogin },
+  typedValues: { latestPassword, unstoredLogin },
   // How the browser was when the agent came.
   baseDeps: { signedInAs: before },
 }: Agent): string | undefined {
+  if (latestPassword === 'own') return undefined;
   const parts = trace.flatMap(entry => entry.parts);
   const call = parts.filter(isFunctionCallPart).findLast(each => kindOf(each.functionCall.name) === 'secret');
   const name = call?.functionCall.args.credentialName;

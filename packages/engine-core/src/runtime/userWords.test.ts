@@ -78,25 +78,32 @@ test.each<[text: string, work: number[] | undefined, secretHosts: string[]]>([
 });
 
 test.each([
-  ['Yes, it is', [1]],
-  ['No, that is an advertisement', []],
-])('whose login a link opens on a phone is asked once, and holds in later chats: %s', async (reply, work) => {
-  const login = 'the login behind "Account › Sign in" in com.shop';
-  const chat = newCoordinator({
-    question: (prompt, tool) => {
-      if (prompt.startsWith('Classify')) return say('QA_TASK_SPECIFIC TEST_AT_0');
-      return tool && prompt.includes(`Place 1: ${login}`) ? callTool(tool, { work }) : undefined;
-    },
-    explorer: () => [callTool('ask_user', { question: `Is ${login} the app's own?` })],
-  });
-  const { session } = chat.store;
-  await chat.runtime.sendMessage(session, 'Look into the orders of dana');
-  await chat.runtime.sendMessage(session, reply);
-  const placesIn = async (id: string) => (await chat.runtime.readUserPlaces({ ...session, id })).secretHosts;
-  expect([await placesIn(session.id), await placesIn('later')]).toEqual(
-    Array(2).fill(['shop.test', ...work.map(() => login)]),
-  );
-});
+  ['Yes, it is', [1], 'com.shop'],
+  ['Yes', [1], '**com.shop**'],
+  ['No, that is an advertisement', [], 'com.shop'],
+])(
+  'whose login a link opens on a phone is asked once, and holds in later chats: %s',
+  async (reply, work, app) => {
+    const login = 'the login behind "Account › Sign in" in com.shop';
+    const chat = newCoordinator({
+      question: (prompt, tool) => {
+        if (prompt.startsWith('Classify')) return say('QA_TASK_SPECIFIC TEST_AT_0');
+        return tool && prompt.includes(`Place 1: ${login}`) ? callTool(tool, { work }) : undefined;
+      },
+      explorer: () => [
+        callTool('ask_user', { question: `Is ${login.replace('com.shop', app)} the app's own?` }),
+      ],
+    });
+    const { session } = chat.store;
+    await chat.runtime.sendMessage(session, 'Look into the orders of dana');
+    await chat.runtime.sendMessage(session, reply);
+    const placesIn = async (id: string) =>
+      (await chat.runtime.readUserPlaces({ ...session, id })).secretHosts;
+    expect([await placesIn(session.id), await placesIn('later')]).toEqual(
+      Array(2).fill(['shop.test', ...work.map(() => login)]),
+    );
+  },
+);
 
 const MAY_SIGN_IN = 'May I sign in at https://keys.test/login?';
 test.each([

@@ -12,12 +12,13 @@ export function loginBehind(links: readonly string[], app: string): string | und
 const MOST_CHARS = 200;
 
 /** Of the whole app, where others have named it. */
-export const loginOf = (app: string): string => `the login of the phone app ${app}`;
+export const loginOfApp = (app: string): string => `the login of the phone app ${app}`;
 
+/** Models like to set the name of an app off. */
 export const loginsNamedIn = (text: string): string[] =>
   text
-    .match(/the login (?:behind "[^"\n]+" in|of the phone app) \w[\w.-]*\w/gi)
-    ?.map(login => login.replace(/^T/, 't')) ?? [];
+    .match(/the login (?:behind "[^"\n]+" in|of the phone app) [`*"]*\w[\w.-]*\w/gi)
+    ?.map(login => login.replace(/^T/, 't').replace(/ [`*"]+(?=\S+$)/, ' ')) ?? [];
 
 export const noteOnLogin = (login: string): string => `${login.replace(/^t/, 'T')} is the app's own.`;
 

@@ -113,8 +113,7 @@ export async function keepSignIn(
   const { baseDeps } = runtime;
   const log = (message: string, details?: object) =>
     runtime.log('info', 'CoordinatorRuntime', `authPrepass:${message}`, details);
-  const isKnown = agent.typedValues.latestPassword !== 'own';
-  const account = isKnown ? agent.getResult().account : undefined;
+  const { account } = agent.getResult();
   // An agent that was asked something may go on in a browser of its own.
   if (!order.resumes?.browserId && account !== signedIn.get(runtime.chat)?.account)
     signedIn.set(runtime.chat, account ? signedInAs(account, await accountsOf(runtime, order)) : { account });
@@ -126,7 +125,7 @@ export async function keepSignIn(
     const kept = await baseDeps.computerUseService?.getProjectProfile?.(projectId);
     // A new browser has brought the kept sign-in along.
     const before = agent.baseDeps.signedInAs ?? kept?.account;
-    const people = [...agent.typedValues.storedPasswords, ...(before ? [before] : [])];
+    const people = [...agent.typedValues.people, before];
     if (!areOfOne(people, await accountsOf(runtime, order))) return log('capture_skipped_several_accounts');
     log('capture', await captureProjectBrowserProfile(sessionId, projectId, baseDeps, account));
   } catch (error) {

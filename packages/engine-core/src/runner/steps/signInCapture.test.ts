@@ -55,6 +55,11 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
     [['type_text_at', { label: 'E-mail', text: 'bea@shop.test' }], ENTER, click('Sign in')],
     ['bea@shop.test'],
   ],
+  [
+    'has the login from a credential of its own',
+    [['type_project_credential_at', { credentialName: 'E-mail' }], ENTER, click('Sign in')],
+    ['Ada'],
+  ],
   ['signs out again', [ENTER, click('Sign in'), click('Log out')], []],
   ['signs in anew', [ENTER, click('Sign in'), click('Log out'), ENTER, click('Sign in')], ['Ada']],
   ['may have registered somebody since', [ENTER, click('Sign in'), ENTER_CODE, click('Orders')], []],

@@ -88,10 +88,9 @@ export async function keepSignIn(run: PlanRun): Promise<void> {
   const { runtime, isConcluding, mayKeepProfile } = run;
   if (!mayKeepProfile || isConcluding || !endedSignedIn(run)) return;
   try {
-    const { latestPassword, storedPasswords } = runtime.typedValues;
-    const people = [...storedPasswords, ...(run.beganAs ? [run.beganAs] : [])];
+    const { latestPassword, people } = runtime.typedValues;
     // Whoever has typed a password of its own may have registered, and be that customer by now.
-    if (latestPassword !== 'own' && areOfOne(people, run.accounts)) await keepProfile(run);
+    if (latestPassword !== 'own' && areOfOne([...people, run.beganAs], run.accounts)) await keepProfile(run);
     await teachPlan(run);
   } catch (error) {
     runtime.log('warn', 'RunnerRuntime', 'authPrepass:capture_error', { error: messageOf(error) });
@@ -109,10 +108,11 @@ function endedSignedIn(run: PlanRun): boolean {
 }
 
 async function keepProfile(run: PlanRun): Promise<void> {
-  const { runtime, session, plan, beganAs } = run;
+  const { runtime, session, plan, accounts, beganAs } = run;
   const { projectId } = session;
   const { account: typed } = signInOf(run);
-  const account = (typed && runtime.typedValues.unstoredLogin) || typed || accountOfSetup(plan) || beganAs;
+  const signedIn = typed && (runtime.typedValues.unstoredLogin ?? typed);
+  const account = signedIn || accountOfSetup(plan, accounts) || beganAs;
   const outcome = await captureProjectBrowserProfile(session.id, projectId, runtime.baseDeps, account);
   const isUnavailable = outcome.reason === 'unavailable';
   const event = `authPrepass:${isUnavailable ? 'capture_unavailable' : 'captured_profile'}`;
