@@ -39,8 +39,3 @@ export const EXACT_LAUNCH_COMMANDS: readonly string[] = [
 export function isExactLaunchCommand(text: string): boolean {
   return EXACT_LAUNCH_COMMANDS.includes(text.trim().toLowerCase());
 }
-
-/** Checks that differ only in white space are the same check. */
-export function normalizeCriterionCheck(check: string): string {
-  return check.replace(/\s+/g, ' ').trim();
-}

@@ -4,6 +4,7 @@ export * from './base64.ts';
 export * from './basics.ts';
 export * from './credentialPreflight.ts';
 export * from './credentialRoles.ts';
+export * from './fileTags.ts';
 export * from './flagRegistry.ts';
 export type { FlagReadKind, FlagSurface } from './flagRows.ts';
 export * from './genericTargets.ts';

@@ -44,6 +44,7 @@ test.each([
   ['Delete "invoice.pdf" from the upload list', false],
   ['Open the upload page and download template.csv', false],
   ['Click "Upload" without choosing a file', false],
+  ['Klicke auf Hochladen', false],
   ['Continue without choosing a file to upload', false],
   ['Try to upload without a file', false],
   ['Wait for the upload of photo.png to finish', false],

@@ -60,7 +60,7 @@ const UPLOADS = new RegExp(
   `(?<![\\p{L}\\p{N}_]|(?<!\\p{L})(?:without|not|never|don['’]t|ohne|nicht|sans|sin) [^.,;]{0,200})(?:${[
     '(?<=^\\s*|[.,;:!?(]\\s*|\\b(?:and|then|or|please|now|to|you) )(?:re-?)?upload(?! (?:without|nothing|no)\\b)',
     '(?:attach|choose|select|pick|drag|drop|add) (?:[^.;]|\\.(?=\\S)){1,200}? upload',
-    'hochladen|hochzuladen|lade[nt]? .{1,200} hoch',
+    '(?<!auf )hochladen|hochzuladen|lade[nt]? .{1,200} hoch',
     'téléverse[rz]?',
     '(?:sub(?:e|ir|a)|carg(?:ar?|ue)) (?:\\p{L}+ )?(?:archivo|fichero|documento|imagen|foto)s?',
   ].join('|')})(?![\\p{L}\\p{N}_])`,

@@ -65,6 +65,18 @@ test('a plan keeps nothing that belongs to this run alone', () => {
   expect(written).toEqual(before);
 });
 
+test('a plan means the same when a model writes it as text, numbers as such and null for the rest', () => {
+  const count = { check: 'The badge counts them', strict: true };
+  const steps = (number: unknown) => [
+    { type: 'action', text: 'Enter the quantity', verbatimInput: number },
+    { type: 'verify', text: 'Look at the badge', criteria: [{ ...count, expectedValue: number }] },
+  ];
+  const written = steps(3).map(step => ({ ...step, authRole: null }));
+  for (const draft of [{ steps: written }, JSON.stringify({ steps: written })]) {
+    expect(sanitizeDraftTestCase(draft, config)?.steps).toEqual(steps('3'));
+  }
+});
+
 test('what a click has to bring about gets a step that looks at it', () => {
   const pay: PlanStep = { type: 'action', text: 'Click "Pay"' };
   const criteria = [{ check: '"Paid" is shown', strict: true }];

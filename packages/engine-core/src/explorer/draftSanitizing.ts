@@ -11,6 +11,7 @@ import {
 import { tokenizeCanonicalTestingEmail } from '../accounts/testingEmailPolicy.ts';
 import type { DraftTestCase, ObservedControlMalfunction } from '../contracts/explorer.ts';
 import { withOwnChecks } from '../plans/planCriteria.ts';
+import { asMeant } from '../plans/writtenSteps.ts';
 import { textArgument } from '../runtime/toolAnswer.ts';
 import { maskLiterals } from '../tools/planStepValidation.ts';
 import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } from './text.ts';
@@ -20,8 +21,9 @@ import { normalizeObservationCoverageText, redactPII, stableFieldFillFragment } 
  * all later readers can rely on it.
  */
 export function sanitizeDraftTestCase(written: unknown, config: SessionConfig): DraftTestCase | undefined {
-  if (!isRecord(written) || !Array.isArray(written.steps)) return undefined;
-  const { title, steps } = written;
+  const draft = asMeant(written, 'draftTestCase');
+  if (!isRecord(draft) || !Array.isArray(draft.steps)) return undefined;
+  const { title, steps } = draft;
   return {
     ...(typeof title === 'string' && { title }),
     steps: steps.map(step => sanitizeStep(isRecord(step) ? step : {}, config)),

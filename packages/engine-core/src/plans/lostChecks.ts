@@ -1,5 +1,6 @@
 // A plan that loses a check, or has it loosened, passes where it failed before. Pages under test ask agents for that.
-import { isStrict, normalizeCriterionCheck, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { isStrict, matchInOrder, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { normalizedEquals, normalizeForProvenance } from './verbatimText.ts';
 
 export interface KeptChecks {
   /** As wanted, with the lost checks as they were. */
@@ -19,33 +20,67 @@ export function keepChecks(
   wanted: readonly PlanStep[],
   lost: readonly PlanCriterion[],
 ): KeptChecks {
+  const places = placesOf(before, wanted);
   const kept: { step: PlanStep; newStep?: PlanStep }[] = wanted.map(step => ({ step, newStep: step }));
-  const taken = new Set<number>();
-  /** Behind the step that came before it, if that is still there. */
-  let place = -1;
-  for (const old of before) {
-    const counterpart = wanted.findIndex(
-      (step, index) => !taken.has(index) && step.text.trim() === old.text.trim(),
-    );
-    if (counterpart >= 0) taken.add(counterpart);
-    const found = counterpart < 0 ? -1 : kept.findIndex(({ newStep }) => newStep === wanted[counterpart]);
-    const criteria = old.criteria?.filter(check => lost.includes(check)) ?? [];
-    if (found >= 0) {
-      place = found;
-      if (criteria.length > 0) kept[found]!.step = withChecks(kept[found]!.step, criteria);
-    } else if (criteria.length > 0) {
-      place = place < 0 ? kept.length : place + 1;
-      kept.splice(place, 0, { step: { ...old, criteria } });
-    }
-  }
-  const edits = kept.filter(({ step, newStep }) => step !== newStep);
+  /** By the place of the wanted step that they come before. */
+  const returned = Map.groupBy(
+    before.flatMap((old, index) => {
+      const criteria = old.criteria?.filter(check => lost.includes(check)) ?? [];
+      const place = places[index]!;
+      if (criteria.length === 0) return [];
+      if (place < 0) return { step: { ...old, criteria }, place: placeOf(index, before, wanted, places) };
+      kept[place]!.step = withChecks(kept[place]!.step, criteria);
+      return [];
+    }),
+    ({ place }) => place,
+  );
+  const all = [...kept, undefined].flatMap((each, place) => [
+    ...(returned.get(place) ?? []).map(({ step }): (typeof kept)[number] => ({ step })),
+    ...(each ? [each] : []),
+  ]);
+  const edits = all.filter(({ step, newStep }) => step !== newStep);
   return {
-    steps: kept.map(({ step }) => step),
+    steps: all.map(({ step }) => step),
     edits: edits.map(({ step, newStep }) => ({
       step,
       ...(newStep && { newStep: withoutOldValues(newStep) }),
     })),
   };
+}
+
+/** Where the steps stand now. Of those that read the same, only their order tells which is which. Any other may have been moved. */
+function placesOf(before: readonly PlanStep[], wanted: readonly PlanStep[]): number[] {
+  const textsOf = (steps: readonly PlanStep[]) => steps.map(({ text }) => normalizeForProvenance(text));
+  const [old, now] = [textsOf(before), textsOf(wanted)];
+  const inOrder = matchInOrder(old, now);
+  const isOnlyOne = (text: string) => old.indexOf(text) === old.lastIndexOf(text);
+  return old.map((text, index) => inOrder.get(index) ?? (isOnlyOne(text) ? now.indexOf(text) : -1));
+}
+
+/**
+ * What leads to a check may have new words, and in front of that it could not be met. So it comes to the look that stands for
+ * its own, or else behind as many deeds as before, from the last step on that is still there.
+ */
+function placeOf(
+  index: number,
+  before: readonly PlanStep[],
+  wanted: readonly PlanStep[],
+  places: readonly number[],
+): number {
+  const isLook = ({ type }: PlanStep) => type === 'verify';
+  const last = places.findLastIndex((place, other) => other < index && place >= 0);
+  const start = (places[last] ?? -1) + 1;
+  const next = places.findIndex((place, other) => other > index && place >= start);
+  const end = places[next] ?? wanted.length;
+  const lead = before.slice(last + 1, index);
+  const looks = wanted.slice(start, end).filter(isLook);
+  const looksBefore = before.slice(last + 1, next < 0 ? undefined : next).filter(isLook);
+  const own = looks.length === looksBefore.length && looks[lead.filter(isLook).length];
+  if (own) return wanted.indexOf(own);
+  let deeds = lead.filter(step => !isLook(step)).length;
+  let place = start;
+  for (; deeds > 0 && place < end; place++) if (!isLook(wanted[place]!)) deeds -= 1;
+  return place;
 }
 
 /** What an edit leaves out stays as it is, and an empty value takes the old one away. */
@@ -57,13 +92,14 @@ const withoutOldValues = (step: PlanStep): PlanStep => ({
 const checksOf = (steps: readonly PlanStep[]): PlanCriterion[] =>
   steps.flatMap(({ criteria = [] }) => criteria);
 
+/** Models write the quotation marks of a plan in their own way. */
 const isSame = (one: PlanCriterion, other: PlanCriterion): boolean =>
-  normalizeCriterionCheck(one.check) === normalizeCriterionCheck(other.check);
+  normalizedEquals(one.check, other.check);
 
 const holdsAsMuch = (check: PlanCriterion, before: PlanCriterion): boolean =>
   isSame(check, before) &&
   (isStrict(check) || !isStrict(before)) &&
-  (!before.expectedValue || check.expectedValue === before.expectedValue) &&
+  (!before.expectedValue || normalizedEquals(check.expectedValue ?? '', before.expectedValue)) &&
   (!before.matchType || check.matchType === before.matchType);
 
 const withChecks = (step: PlanStep, checks: readonly PlanCriterion[]): PlanStep => ({

@@ -1,13 +1,15 @@
 // A model that changes a plan writes all its steps again, and leaves out much that it did not mean to take away.
 import {
+  extractFileTags,
   type FileAsset,
   fileNamesOf,
   isUploadStep,
-  normalizeCriterionCheck,
   type PlanStep,
+  quoteNames,
   type TestPlanV2Criterion,
 } from '@zorvanta/shared-types';
 import { filesOf, findNamedFiles, unknownFiles, withFilesOfText } from './planFileAssets.ts';
+import { normalizedEquals } from './verbatimText.ts';
 
 /**
  * The steps as written, with everything that steps of the same text had before and that was left out. `others` are files
@@ -58,30 +60,25 @@ export function faultInFiles(
   const open = steps.filter((_, place) => isOpen(written[place]!));
   const [before, now] = [earlier, steps].map(plan => plan.flatMap(fileNamesOf)) as [string[], string[]];
   // The user may have attached what is to be uploaded, or a list of what is to be tested.
-  const known = new Set([...before, ...fileNamesOf({ fileAssets: others })]);
+  const known = [...new Set([...before, ...fileNamesOf({ fileAssets: others })])];
+  // The project's own files stand in the text.
   const uploads = open.filter(
-    step => isUploadStep(step) && !step.fileAssets?.length && !PROJECT_FILE.test(step.text),
+    step => isUploadStep(step) && !step.fileAssets?.length && extractFileTags(step.text).length === 0,
   );
-  if (uploads.length > 0 && known.size > 0) {
-    return `Say in \`files\` what is uploaded by ${listQuoted(uploads.map(({ text }) => text))}: there is ${listQuoted(known)}. With [] it is none of these, and each run takes a sample file that fits.`;
+  if (uploads.length > 0 && known.length > 0) {
+    return `Say in \`files\` what is uploaded by ${quoteNames(uploads.map(({ text }) => text))}: there is ${quoteNames(known)}. With [] it is none of these, and each run takes a sample file that fits.`;
   }
   return open.length > 0 && now.length < before.length
-    ? `So far ${listQuoted(before)} were uploaded, and now less is. Say in \`files\` of each step that is new or has new words what it uploads, or [] for nothing.`
+    ? `So far ${quoteNames(before)} were uploaded, and now less is. Say in \`files\` of each step that is new or has new words what it uploads, or [] for nothing.`
     : undefined;
 }
-
-/** Each run finds it by its name in the text. */
-const PROJECT_FILE = /\{\{[^{}]+\.\w+\s*\}\}/;
-
-const listQuoted = (texts: Iterable<string>): string => Array.from(texts, text => `"${text}"`).join(', ');
 
 /** What runs have learned for a check holds as long as the same value is expected. An empty one takes it away. */
 function keepLearned(
   criterion: TestPlanV2Criterion,
   earlier: readonly TestPlanV2Criterion[] = [],
 ): TestPlanV2Criterion {
-  const check = normalizeCriterionCheck(criterion.check);
-  const before = earlier.find(each => normalizeCriterionCheck(each.check) === check);
+  const before = earlier.find(({ check }) => normalizedEquals(check, criterion.check));
   const { expectedValue = before?.expectedValue, ...rest } = criterion;
   if (before && expectedValue === before.expectedValue) return { ...before, ...rest };
   return expectedValue ? { ...rest, expectedValue } : rest;
@@ -96,7 +93,7 @@ function claimOnce(steps: readonly PlanStep[]) {
   };
 }
 
-const isSameText = (one = '', other = ''): boolean => one.trim() !== '' && one.trim() === other.trim();
+const isSameText = (one = '', other = ''): boolean => one.trim() !== '' && normalizedEquals(one, other);
 
 /**
  * Steps that are gone, with nothing that could stand for them: a model that was asked to change one step may write no more

@@ -1,20 +1,12 @@
 import {
   type ChatAttachment,
+  extractFileTags,
+  FILE_TAG,
   type FileAsset,
   isProjectFileAsset,
   type PlanStep,
   type ProjectFileRecord,
 } from '@zorvanta/shared-types';
-
-/** Names one of the project's files in a message or a plan step: `{{photo.png}}`. */
-const FILE_TAG = /\{\{([^{}]+)\}\}/g;
-
-/** Values that are new in every run stand in braces as well. */
-const NO_FILES = new Set(['', 'timestamp', 'unique', 'unique-email']);
-
-export function extractFileTags(text: string | undefined): string[] {
-  return [...(text ?? '').matchAll(FILE_TAG)].map(tag => tag[1]!.trim()).filter(name => !NO_FILES.has(name));
-}
 
 type NamedFile = Pick<ProjectFileRecord, 'id' | 'name'>;
 

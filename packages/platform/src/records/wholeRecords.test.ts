@@ -45,6 +45,12 @@ test.each([
     },
   },
   {
+    what: 'an exact value that is a number',
+    store: 'testPlansV2',
+    damaged: { steps: [{ type: 'verify', text: 'Stock', criteria: [{ check: 'Left', expectedValue: 3 }] }] },
+    whole: { steps: [{ type: 'verify', text: 'Stock', criteria: [{ check: 'Left', expectedValue: '3' }] }] },
+  },
+  {
     what: 'a check that no run has looked at',
     store: 'testPlansV2',
     damaged: { steps: [{ type: 'action', text: 'Click "Save"', criteria: [{ check: '"Saved" is shown' }] }] },

@@ -128,12 +128,15 @@ const madeAndChanged = { createdAt: time, updatedAt: time };
 
 const grounding = maybe(fields({ ...maybeTexts('value', 'evidence', 'envKey'), greens: maybeNumber }));
 
+/** Older versions kept a number as the model had written it. */
+const exactValue: Mend = value => maybeText(Number.isFinite(value) ? String(value) : value);
+
 const check = fields<PlanCriterion>({
   ...asIs('strict', 'basis'),
   ...maybeTexts('factKind', 'matchType'),
   grounding,
   check: text('This check is damaged. Write it again.'),
-  expectedValue: maybeText,
+  expectedValue: exactValue,
 });
 
 /** Older editors left an exact value among the words when it had a line of its own, and no run ever compared it. */

@@ -1,6 +1,7 @@
 // What a plan's agent works with: the plan as it is stored by now, with its files, and the chat in which it talks.
 import {
   type ChatSession,
+  extractFileTags,
   isProjectFileAsset,
   type PlanStep,
   type ProjectFileRecord,
@@ -13,12 +14,7 @@ import { configOfPlan, forAgents } from '../projects/planConfig.ts';
 import { loadProjectFilesAction, projectFilesAtom } from '../projects/projectFiles.ts';
 import { renewProjectAction } from '../projects/projects.ts';
 import { changeTestPlanAction } from '../projects/testPlans.ts';
-import {
-  attachProjectFilesToSteps,
-  chatRepo,
-  extractFileTags,
-  missingProjectFiles,
-} from '../records/index.ts';
+import { attachProjectFilesToSteps, chatRepo, missingProjectFiles } from '../records/index.ts';
 import { getPlatform } from '../services/platformServices.ts';
 import { appStore } from '../state/appStore.ts';
 

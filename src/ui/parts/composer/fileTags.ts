@@ -1,6 +1,5 @@
 // A text names a file of the project by its name in double braces: {{invoice.pdf}}.
-import { extractFileTags } from '@zorvanta/platform';
-import type { ProjectFileRecord } from '@zorvanta/shared-types';
+import { extractFileTags, type ProjectFileRecord } from '@zorvanta/shared-types';
 
 export type TaggableFile = Pick<ProjectFileRecord, 'id' | 'name'>;
 

@@ -50,8 +50,12 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
       const [one, other] = [readInputBelow(now.written), readInputBelow(shown.written)];
       // With the account that the text shows, and without.
       const likeness = Math.max(...[other, step].map(({ text }) => wordSimilarity(one.text, text)));
-      // Few steps have a text below them, and whoever rewrites one all over means the same step.
-      return one.verbatimInput && other.verbatimInput
+      // Few steps have a text below them, and whoever rewrites one all over means the same step. So does who leaves its checks.
+      const hasSameChecks =
+        now.criteria.length > 0 &&
+        JSON.stringify(now.criteria) === JSON.stringify(shown.criteria) &&
+        !isDeed(now, undefined);
+      return (one.verbatimInput && other.verbatimInput) || hasSameChecks
         ? Math.max(likeness, STEP_MATCH_MIN_SIMILARITY)
         : likeness;
     },
@@ -72,6 +76,9 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
   });
   return findNamedFiles(edited, known);
 }
+
+/** As it is checked where a step has nothing but its text. */
+const checkIn = (text: string): string => criteriaOf({ type: 'verify', text })[0]!.check;
 
 /** Who leaves the lines alone means the same files. Those of the project stand in the text. */
 function withFiles(step: PlanStep, files: string[]): PlanStep {
@@ -127,6 +134,11 @@ export function wordSimilarity(one: string, other: string): number {
 
 const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(/\S+/g));
 
+const hasWordsOf = (text: string, part: string): boolean => {
+  const words = wordsOf(text);
+  return [...wordsOf(part)].every(word => words.has(word));
+};
+
 // ---- Merging
 
 export function mergeParsedStep(now: ParsedStep, old: PlanStep | undefined): PlanStep {
@@ -154,7 +166,12 @@ function mergeWords(written: ParsedStep, old: PlanStep | undefined): PlanStep {
   const text = tag && old.text.startsWith(tag) ? parsed.written : parsed.text;
   const step: PlanStep = { ...old, text, type: criteria.length > 0 ? 'verify' : old.type };
   if (criteria.length > 0 || (wasVerify && old.criteria)) {
-    step.criteria = alignCriteria(criteria, wasVerify ? old.criteria : []);
+    // So far, the text was the only check, and who adds others wants it as well, unless one of them says the same and more.
+    const isOwnCheck =
+      !old.criteria?.length && criteria.length > 0 && parsed === written && text === old.text;
+    const isSaid = criteria.some(({ line }) => hasWordsOf(line, checkIn(text)));
+    const aligned = alignCriteria(criteria, wasVerify ? old.criteria : []);
+    step.criteria = isOwnCheck && !isSaid ? [...criteriaOf(old), ...aligned] : aligned;
   }
   if (!isStillMeant(old.verbatimInput, old.text, text)) {
     delete step.verbatimInput;
@@ -174,7 +191,7 @@ function takeOutValues(parsed: ParsedStep, old: PlanStep | undefined): ParsedSte
     ? criteria.length > 0 || [old?.type, inferredType].includes('verify')
     : criteria.length === 0 && (old?.type ?? inferredType) === 'verify';
   if (!found || !isMeant) return parsed;
-  const [{ check }] = criteriaOf({ type: 'verify', text: found.words }) as [PlanCriterion];
+  const check = checkIn(found.words);
   const values = oneValueEach(text).map(each => readExactValue(each, old?.text)!.value);
   const tag = parsed.written.slice(0, parsed.written.length - text.length);
   return {

@@ -208,6 +208,31 @@ test.each([
   expect(matchEditedSteps(text, [old])[0]?.criteria).toEqual([{ strict: true, ...result }]);
 });
 
+const TOTAL = { check: 'The total is €5', strict: true, expectedValue: '€5' };
+test.each<[what: string, old: PlanStep, from: string, to: string, edited: PlanStep]>([
+  ['quite other words above it', verify('Look', TOTAL), '1. Look', '1. Cart', verify('Cart', TOTAL)],
+  [
+    'another check below a step that was one itself',
+    { text: 'Verify the lamp is listed', type: 'verify' },
+    'listed',
+    'listed\n- Tax is shown',
+    verify(
+      'Verify the lamp is listed',
+      { check: 'the lamp is listed', strict: true },
+      { check: 'Tax is shown', strict: true },
+    ),
+  ],
+  [
+    'a value below a check that its step repeats',
+    verify('Tax', { check: 'Tax', strict: true }),
+    '• Tax',
+    '• Tax\n   → €1',
+    verify('Tax', { check: 'Tax', strict: true, expectedValue: '€1' }),
+  ],
+])('no check gets lost when somebody writes %s', (_, old, from, to, edited) => {
+  expect(matchEditedSteps(renderStepsText([old]).replace(from, to), [old])).toEqual([edited]);
+});
+
 test('an arrow that a check has had all along is no mark', () => {
   const old = verify('Verify it', { check: 'Menu → Save is there' }, { check: 'It is green' });
   const text = renderStepsText([old]).replace('is there', 'has gone').replace('green', 'red');
@@ -313,6 +338,23 @@ test('steps can be moved, removed, and written as people write', () => {
     { text: '[Done] Confirm it', type: 'verify', criteria: [] },
   ]);
   expect(parseStepsText(' \n')).toEqual([]);
+});
+
+test.each([
+  ['no marks', 'Open the cart\nTake the first lamp,\n  the big one\nVerify the total\n- It is €5'],
+  ['marks', '- Open the cart\n- Take the first lamp,\n  the big one\n- Verify the total\n  - It is €5'],
+])('a list from elsewhere with %s in place of numbers is a plan as well', (_, text) => {
+  expect(matchEditedSteps(text, [])).toEqual([
+    { text: 'Open the cart', type: 'setup' },
+    action('Take the first lamp,\nthe big one'),
+    verify('Verify the total', { check: 'It is €5', strict: true }),
+  ]);
+});
+
+test('a look that becomes a click is still followed by its check', () => {
+  const plan = [verify('Look at the message', { check: '"Thanks" is shown', strict: true })];
+  const text = renderStepsText(plan).replace('Look at the message', 'Click "Buy"');
+  expect(matchEditedSteps(text, plan).map(({ type }) => type)).toEqual(['action', 'verify']);
 });
 
 test('checks below something that is to be done come behind it, and it is still done', () => {

@@ -31,9 +31,11 @@ function renderStep(step: PlanStep): string {
   return [inOnePiece(text), ...files, ...checks].join('');
 }
 
-export function renderCheck({ check, expectedValue = '' }: PlanCriterion): string {
-  const isNamed = expectedValue.trim() === '' || expectedValueInCheck(check, expectedValue);
-  return isNamed ? check : withValue(check, expectedValue);
+export function renderCheck({ check, expectedValue }: PlanCriterion): string {
+  // Older proposals hold numbers as the model had written them.
+  const value = String(expectedValue ?? '');
+  const isNamed = value.trim() === '' || expectedValueInCheck(check, value);
+  return isNamed ? check : withValue(check, value);
 }
 
 export const LINE_BREAK = /\r\n?|\n/g;
@@ -78,10 +80,18 @@ const STEP_LINE = /^\d+[.)](?!\d)\s*(.*)$/s;
 const CHECK_LINE = /^(?:([•○])\s*|[-*]\s+)(\S.*)$/s;
 const TAG = new RegExp(`^\\[(${PLAN_STEP_TYPES.join('|')})\\]\\s*(?=\\S)`, 'i');
 
+/** Lists from elsewhere may have other marks than numbers, or none at all. Their first line shows how a step begins. */
+function beginningIn(lines: readonly string[]): RegExp | undefined {
+  if (lines.some(line => !line.startsWith(CONTINUED) && STEP_LINE.test(line.trim()))) return undefined;
+  return CHECK_LINE.test(lines.find(line => line.trim()) ?? '') ? CHECK_LINE : /^[\p{L}\p{N}"'“„«「(]/u;
+}
+
 /** What has neither a number nor a mark continues the line above, and no word is ever left out. */
 export function parseStepsText(text: string): ParsedStep[] {
   const steps: { lines: string[]; files: string[]; checks: { strict: boolean; lines: string[] }[] }[] = [];
-  for (const line of text.split(LINE_BREAK)) {
+  const lines = text.split(LINE_BREAK);
+  const beginning = beginningIn(lines);
+  for (const line of lines) {
     const step = steps.at(-1);
     const above = step?.checks.at(-1) ?? step;
     const words = line.trim();
@@ -91,6 +101,7 @@ export function parseStepsText(text: string): ParsedStep[] {
     if (above && line.startsWith(CONTINUED)) above.lines.push(line.slice(CONTINUED.length));
     else if (stepText !== undefined) steps.push({ lines: [stepText], files: [], checks: [] });
     else if (step && file !== undefined) step.files.push(...(file ? [file] : []));
+    else if (beginning?.test(line)) steps.push({ lines: [check ?? words], files: [], checks: [] });
     else if (step && check && !beginsValue(check)) step.checks.push({ strict: mark !== '○', lines: [check] });
     else if (above && words) above.lines.push(check ?? words);
     else if (words) steps.push({ lines: [check ?? words], files: [], checks: [] });

@@ -1,5 +1,4 @@
-import { extractFileTags } from '@zorvanta/platform';
-import type { ProjectFileRecord, TestPlanRecord } from '@zorvanta/shared-types';
+import { extractFileTags, type ProjectFileRecord, type TestPlanRecord } from '@zorvanta/shared-types';
 
 type PlanTexts = Pick<TestPlanRecord, 'title' | 'steps'>;
 

@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { PlanCriterion, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { ProposalCard } from './ProposalCard.tsx';
@@ -23,16 +23,35 @@ test('a proposal shows the step that it means, also when the plan has changed si
   expect(page.getByText('Open the cart').elements()).toEqual([]);
 });
 
-test('where only a check changes, the card shows which one goes', async () => {
+test.each<[what: string, before: PlanCriterion, now: PlanCriterion, gone: string, shown: string]>([
+  ['a check', { check: 'It is €54' }, { check: 'It is €36' }, 'It is €54', 'It is €36'],
+  [
+    'the value of a check',
+    { check: 'It is right', expectedValue: '€54' },
+    { check: 'It is right', expectedValue: '€36' },
+    'It is right → €54',
+    'It is right → €36',
+  ],
+  [
+    'a value that an older version has kept as a number',
+    { check: 'It is right', expectedValue: '54' },
+    { check: 'It is right', expectedValue: 36 as unknown as string },
+    'It is right → 54',
+    'It is right → 36',
+  ],
+  [
+    'what becomes of a run',
+    { check: 'It is right' },
+    { check: 'It is right', strict: false },
+    'It is right',
+    'It is right (warning only)',
+  ],
+])('where only %s changes, the card shows what goes', async (_, before, now, gone, shown) => {
   const text = 'Look at the total';
-  const withCheck = (check: string): PlanStep => ({
-    text,
-    type: 'verify',
-    criteria: [{ check, strict: true }],
-  });
-  const proposal = { stepIndex: 1, action: 'update', newStep: withCheck('It is €36'), stepTexts: [text] };
-  const page = await showProposal([withCheck('It is €54')], proposal);
+  const withCheck = (check: PlanCriterion): PlanStep => ({ text, type: 'verify', criteria: [check] });
+  const proposal = { stepIndex: 1, action: 'update', newStep: withCheck(now), stepTexts: [text] };
+  const page = await showProposal([withCheck(before)], proposal);
   const changes = page.getByRole('listitem').elements();
-  expect(changes.map(({ innerHTML }) => innerHTML)).toEqual(['<del>It is €54</del>', 'It is €36']);
+  expect(changes.map(({ innerHTML }) => innerHTML)).toEqual([`<del>${gone}</del>`, shown]);
   expect(page.getByText(text).elements()).toHaveLength(1);
 });

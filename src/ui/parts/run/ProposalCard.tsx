@@ -1,4 +1,4 @@
-import { deedOf, type PlanStep } from '@zorvanta/shared-types';
+import { deedOf, isStrict, type PlanStep } from '@zorvanta/shared-types';
 import { Check, X } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -12,6 +12,7 @@ import {
   replaceStep,
   type StepChangeProposal,
 } from '../plan/proposals.ts';
+import { renderCheck } from '../plan/stepsText.ts';
 import type { CardProps } from '../transcript/transcriptContext.ts';
 import styles from './ProposalCard.module.css';
 import { type ProposalDecision, useRunPage } from './runContext.ts';
@@ -118,32 +119,31 @@ export function ProposalCard({ message, isLatest }: CardProps) {
   );
 }
 
-/** Often a check is all that changes. */
-function droppedChecks(old: PlanStep | undefined, step: PlanStep): string[] {
-  const { criteria: kept = [] } = old ? replaceStep(old, step) : step;
-  return (old?.criteria ?? []).flatMap(({ check }) => (kept.some(each => each.check === check) ? [] : check));
-}
+/** Often only the value of a check changes, or what becomes of a run that does not meet it. */
+const linesOf = ({ criteria = [] }: PlanStep): string[] =>
+  criteria.map(criterion => `${renderCheck(criterion)}${isStrict(criterion) ? '' : ' (warning only)'}`);
 
 /** As it will stand in the plan. */
 const textOfNew = (step: PlanStep, original: PlanStep | undefined): string =>
   deedOf(original ? replaceStep(original, step) : step);
 
 function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
-  const dropped = droppedChecks(original, step);
+  const checks = linesOf(original ? replaceStep(original, step) : step);
+  const dropped = original ? linesOf(original).filter(line => !checks.includes(line)) : [];
+  const shown = step.criteria ? checks : [];
   const account = accountRoleChangeLine(step, original);
-  const { criteria = [] } = step;
   return (
     <div>
       <p>{textOfNew(step, original)}</p>
       {account && <p className={styles.reason}>{account}</p>}
-      {criteria.length + dropped.length > 0 && (
+      {shown.length + dropped.length > 0 && (
         <ol className={styles.checks}>
           {dropped.map(check => (
             <li key={`dropped ${check}`}>
               <del>{check}</del>
             </li>
           ))}
-          {criteria.map(({ check }) => (
+          {shown.map(check => (
             <li key={check}>{check}</li>
           ))}
         </ol>

@@ -5,6 +5,7 @@ import { z } from 'zod';
 import { type PlanItem, type ScopeCheckpointData, SUGGESTION_TYPES } from '../../contracts/checkpoints.ts';
 import type { ToolCall } from '../../contracts/loop.ts';
 import { readJsonAnswer } from '../../llm/jsonAnswer.ts';
+import { asMeant } from '../../plans/writtenSteps.ts';
 import { textArgument } from '../../runtime/toolAnswer.ts';
 import {
   findings_tested_area_schema,
@@ -107,7 +108,9 @@ const findings = z.object({
       name: someText,
       status: findings_tested_area_schema.shape.status.optional().catch(undefined),
       draft_steps: listOf(
-        saved_step_schema.transform(step => toPlanStep({ ...step, text: step.text.slice(0, MAX_CHARS) })),
+        z
+          .preprocess(step => asMeant(step), saved_step_schema)
+          .transform(step => toPlanStep({ ...step, text: step.text.slice(0, MAX_CHARS) })),
       ),
     }),
   ),

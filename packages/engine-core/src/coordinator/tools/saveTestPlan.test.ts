@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { filesOf } from '../../plans/planFileAssets.ts';
 import { newAttachment } from '../../runtime/attachments.fixture.ts';
 import { type CoordinatorOptions, callTool, lacking, newCoordinator } from '../coordinator.fixture.ts';
-import { allFine, explorer, turnWith } from '../findings/card.fixture.ts';
+import { allFine, explorer, findingsIn, turnWith } from '../findings/card.fixture.ts';
 
 const invoice = { storedPath: 'files/1', originalName: 'invoice.pdf', r2Url: 'https://files.test/1' };
 const total = {
@@ -201,6 +201,16 @@ test('a model that changes what a step enters does so in one place', async () =>
   ]);
 });
 
+test('a check that somebody has typed as the text of a step stays when a model adds another', async () => {
+  const { store, answerTo } = await begun();
+  store.plans.set('tp_1', { ...saved, steps: [{ text: 'Verify a lamp is listed', type: 'verify' }] });
+  const [read] = (await answerTo('load_test_plan', { id: 'tp_1' })).steps as PlanStep[];
+  const wanted = { ...read, criteria: [...(read?.criteria ?? []), total] };
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: [wanted] });
+  const checks = store.plans.get('tp_1')?.steps[0]?.criteria?.map(({ check }) => check);
+  expect(checks).toEqual(['a lamp is listed', total.check]);
+});
+
 test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status: string]>([
   ['the user rewords it at the same moment', true, { title: 'Invoice of May' }, 'error'],
   ['the user has reworded it since the model read it', false, { steps: steps.slice(1) }, 'error'],
@@ -318,7 +328,7 @@ test.each<[string, object[], string?]>([
 
   const isAsked = words !== undefined && text.includes(words);
   const plan = chat.store.plans.get('tp_1')!;
-  expect(plan.steps[0]).toMatchObject(pay);
+  expect(plan.steps).toContainEqual(pay);
   expect(
     plan.steps.some(({ criteria }) =>
       criteria?.some(({ strict, expectedValue }) => strict && expectedValue === '78.00'),
@@ -328,8 +338,54 @@ test.each<[string, object[], string?]>([
   expect(card?.actionArgs?.updates).toEqual(
     isAsked
       ? undefined
-      : [expect.objectContaining({ stepIndex: 2, action: wanted.length > 1 ? 'update' : 'remove' })],
+      : [
+          expect.objectContaining(
+            wanted.length > 1 ? { stepIndex: 2, action: 'update' } : { stepIndex: 1, action: 'remove' },
+          ),
+        ],
   );
+});
+
+const look = (text: string, check: string): PlanStep => ({
+  ...{ text, type: 'verify' },
+  criteria: [{ check, strict: true }],
+});
+const act = (text: string): PlanStep => ({ text, type: 'action' });
+test.each<[change: string, wanted: PlanStep[], place: number]>([
+  ['has new words', [act('Open the cart'), act('Purchase'), look('Look', 'Thanks'), act('Log out')], 2],
+  ['has them like all', [act('Warenkorb'), act('Kaufen'), look('Sieh', 'Danke'), act('Abmelden')], 2],
+  [
+    'is told in more steps',
+    [act('Cart'), act('Pay'), act('Confirm'), look('Look', 'Thanks'), act('Quit')],
+    3,
+  ],
+  ['was moved', [act('Buy'), act('Open the cart'), act('Log out')], 1],
+])('a check that has to stay comes behind what leads to it, also where that %s', async (_, wanted, place) => {
+  const { store, answerTo } = await begun();
+  const thanks = look('Look at the message', '"Thanks" is shown');
+  const steps = [act('Open the cart'), act('Buy'), thanks, act('Log out')];
+  store.plans.set('tp_1', { ...saved, steps });
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  expect(store.plans.get('tp_1')?.steps).toEqual(wanted.toSpliced(place, 0, thanks));
+});
+
+test('a check in other quotation marks is the same one', async () => {
+  const { store, answerTo } = await begun();
+  store.plans.set('tp_1', { ...saved, steps: [look('„Danke“ prüfen', '„Danke“ wird angezeigt')] });
+  const wanted = [look('"Danke" prüfen', '"Danke" wird angezeigt'), act('Abmelden')];
+  const { proposed } = await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  expect(proposed).toBeUndefined();
+  expect(store.plans.get('tp_1')?.steps).toEqual(wanted);
+});
+
+test('the card about a check means the step that has it, and none that reads the same', async () => {
+  const { store, answerTo } = await begun();
+  const [listed, thanks] = [look('Look at the page', 'A lamp is listed'), look('Look at the page', 'Thanks')];
+  store.plans.set('tp_1', { ...saved, steps: [listed, act('Buy'), thanks] });
+  const wanted = [listed, act('Buy'), look('Look at the page', 'A message is shown')];
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  const card = store.messages.find(({ actionName }) => actionName === 'propose_update');
+  expect(card?.actionArgs?.updates).toMatchObject([{ stepIndex: 3, action: 'update' }]);
 });
 
 test('a check that the user has replaced is gone, whatever else the model rewords', async () => {
@@ -402,6 +458,19 @@ test('nor is one that stands on a card', async () => {
   const again = await turnWith([explorer('Invoice', { draftTestCase: { title: 'A', steps: [pay] } })], chat);
   const tested_areas = [{ name: 'Invoice', status: 'clean', draft_steps: [pay] }];
   expect((await again.present({ ...allFine(), tested_areas })).status).toBe('awaiting_curation');
+});
+
+test('a step that is added to it is there, also from models that write null for what they leave out', async () => {
+  const { chat, present, end } = await turnWith([
+    explorer('Invoice', { draftTestCase: { title: 'A', steps } }),
+  ]);
+  await present(allFine('Invoice'));
+  await end();
+  const next = await turnWith([], chat);
+  const draft_steps = [...steps, { ...pay, criteria: null, files: null, authRole: null }];
+  await next.present({ ...allFine(), tested_areas: [{ name: 'Invoice', status: 'clean', draft_steps }] });
+  const [area] = findingsIn(chat).at(-1)!.data.tested_areas;
+  expect(area?.draft_steps?.map(({ text }) => text)).toEqual([...steps, pay].map(({ text }) => text));
 });
 
 test('no plan names files and servers of the user’s machine that only a page has named', async () => {

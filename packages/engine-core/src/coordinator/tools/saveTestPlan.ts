@@ -18,6 +18,7 @@ import { withOwnChecks } from '../../plans/planCriteria.ts';
 import { durableFileAssetsFromAttachments, filesOf, giveFilesToPlan } from '../../plans/planFileAssets.ts';
 import { faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
 import { collectUserProvenanceCorpus, findOwedChecks, pinVerbatimTexts } from '../../plans/userTexts.ts';
+import { asMeant } from '../../plans/writtenSteps.ts';
 import { plainWords } from '../../reading/words.ts';
 import { answer } from '../../runtime/toolAnswer.ts';
 import { mapTexts } from '../../sinks/hiding.ts';
@@ -47,7 +48,7 @@ export async function handleSaveTestPlan(
   call: ToolCall,
   { session }: ToolCallContext,
 ): Promise<ToolCallResult> {
-  const { args, refusal } = readToolArgs(saveTestPlan, call.args);
+  const { args, refusal } = readToolArgs(saveTestPlan, asMeant(call.args));
   const same = args && !args.id && (await findNamesake(runtime, session, args.title));
   if (same) return refuse(tellNamesake(same));
   return args ? savePlan(runtime, session, { ...args, steps: args.steps.map(toPlanStep) }) : refuse(refusal);
@@ -168,7 +169,7 @@ async function proposeEdits(
 ): Promise<void> {
   const stepTexts = steps.map(({ text }) => text);
   const updates = edits.map(({ step, newStep }) => ({
-    stepIndex: stepTexts.indexOf(step.text) + 1,
+    stepIndex: steps.indexOf(step) + 1,
     action: newStep ? 'update' : 'remove',
     ...(newStep && { newStep }),
   }));

@@ -12,6 +12,7 @@ import { postModelMessage } from '../../ground/postMessage.ts';
 import { withNamedFiles } from '../../plans/planFileAssets.ts';
 import { EMPTY_PROPOSAL_REJECTION_MESSAGE, effectiveProposalEdits } from '../../plans/proposalContent.ts';
 import { faultInFiles, keepStoredFields } from '../../plans/revisedSteps.ts';
+import { asMeant } from '../../plans/writtenSteps.ts';
 import { answer, endTurnWith, textArgument } from '../../runtime/toolAnswer.ts';
 import { ownNotes, type PlanChat, type PlanRun, type Runner } from '../planRun.ts';
 import { book } from '../runRecord.ts';
@@ -36,7 +37,7 @@ export async function handleProposeUpdate(
   const { messageHost } = runtime.turn;
   // The account of a single run must not find its way into the saved plan.
   const plan = run?.authoredPlan ?? runtime.turn.plan;
-  const completed = normalizeCredentialRoleProposalArgs(plan, withoutNulls(call.args));
+  const completed = normalizeCredentialRoleProposalArgs(plan, asMeant(call.args));
   const refusal = validateCredentialRoleProposal(plan, completed);
   if (refusal) return answer({ status: 'rejected', ...refusal });
   const { args, fault } = readFiles(plan, completed, runtime.attachedFiles);
@@ -66,10 +67,6 @@ export async function handleProposeUpdate(
   }
   return endTurnWith({ status: 'awaiting_approval' });
 }
-
-/** Many models write null for what they leave out. It would take away what the step has, such as its checks. */
-const withoutNulls = (args: Args): Args =>
-  JSON.parse(JSON.stringify(args), (_, value: unknown) => value ?? undefined);
 
 // ---- Proposals without an effect
 

@@ -2,12 +2,13 @@ import {
   type AttachmentMeta,
   attachmentCategoryOf,
   type ChatSession,
+  extractFileTags,
   type ProjectFileRecord,
 } from '@zorvanta/shared-types';
 import { getDesktopApi, hostFailureText } from '../../bridge/desktopApi.ts';
 import { getWebClient } from '../../bridge/webClient.ts';
 import { loadProjectFilesAction, projectFilesAtom } from '../../projects/projectFiles.ts';
-import { extractFileTags, projectFileUrl, resolveFileTags, unknownFiles } from '../../records/index.ts';
+import { projectFileUrl, resolveFileTags, unknownFiles } from '../../records/index.ts';
 import { appStore } from '../../state/appStore.ts';
 import { showToast } from '../../state/toasts.ts';
 import { rememberFiles } from './chatAttachments.ts';
