@@ -23,9 +23,9 @@ import { askAboutUnfiledFaults } from './unfiledFaults.ts';
 export async function handleAskUser(
   runtime: Explorer,
   { args }: ToolCall,
-  call: ToolCallContext,
+  context: ToolCallContext,
 ): Promise<ToolCallResult> {
-  const { session } = call;
+  const { session } = context;
   const asked = textArgument(args.question).slice(0, MAX_TEXT_CHARS);
   if (!asked) return refuse('ask_user needs "question": the one thing that only the user can tell you.');
   const givenOptions = Array.isArray(args.options) ? args.options : [];
@@ -36,11 +36,11 @@ export async function handleAskUser(
     session,
     args.waiting_for,
   );
-  const context = hideInbox(textArgument(args.context).slice(0, MAX_TEXT_CHARS), session.config);
-  const told = { context: call, summary: inSentences([context, asked]) };
+  const reason = hideInbox(textArgument(args.context).slice(0, MAX_TEXT_CHARS), session.config);
+  const told = { context, summary: inSentences([reason, asked]) };
   // Whoever goes on after the answer knows nothing of that. What is only late is no fault yet.
   const unfiled = final.waitMarker ? undefined : await askAboutUnfiledFaults(runtime, told);
-  return unfiled ?? endTurnWithQuestion(runtime, { ...final, ...(context && { context }) });
+  return unfiled ?? endTurnWithQuestion(runtime, { ...final, ...(reason && { context: reason }) });
 }
 
 const MAX_TEXT_CHARS = 6000;

@@ -539,6 +539,15 @@ test('an agent hears halfway of what it has only seen, and a long run is not sen
 test.each([
   ['assistant_v2_report', { status: 'done' }, 'ok'],
   ['assistant_v2_report', { status: 'needs_user' }, 'awaiting_user_reply'],
+  [
+    'assistant_v2_report',
+    {
+      status: 'needs_user',
+      summary: 'I tried it.',
+      question: 'The code SAVE10 is not applied. Is that right?',
+    },
+    'awaiting_user_reply',
+  ],
   ['ask_user', {}, 'awaiting_user_reply'],
 ])(
   'a fault that stands in words alone (%s, %j) is filed or taken back, and the agent hears of it once',
@@ -555,7 +564,7 @@ test.each([
     const deps = { model, supervisorService: {} as never, planRequest };
     const { runtime, answerTo } = newExplorer({ deps });
     const words = `Adding a lamp works. ${fault}`;
-    const told = report({ ...args, summary: words, context: words, question: 'Which card shall I use?' });
+    const told = report({ summary: words, context: words, question: 'Which card shall I use?', ...args });
     expect(await answerTo(tool, told)).toMatchObject({
       status: 'unfiled_faults',
       instruction: expect.stringMatching(/^You tell of faults .*: "The code SAVE10 is not applied." If it/),

@@ -40,6 +40,14 @@ import { takeBackIssues } from './withdrawnIssues.ts';
 
 export { buildMissingEmailVerificationRejection } from './emailGates.ts';
 
+/** Nobody reads the rest of a question, and whoever goes on after the answer does not know it. */
+const askAboutFaultsInQuestion: ReportGate = async (runtime, report) => {
+  if (report.status !== 'needs_user') return undefined;
+  // That a mail is only late is no fault, and then the question is not the agent's own.
+  const asked = report.reportedStatus === 'needs_user' && report.question;
+  return askAboutUnfiledFaults(runtime, { ...report, summary: inSentences([report.summary, asked]) });
+};
+
 /** So that a report comes back once for several reasons. */
 const inOneAnswer =
   (...gates: ReportGate[]): ReportGate =>
@@ -61,8 +69,7 @@ const GATES: readonly ReportGate[] = [
   askAboutEmptyInbox,
   requireCredentialRoles,
   pinUserTexts,
-  // Nobody reads the rest of a question, and whoever goes on after the answer does not know it.
-  (runtime, report) => (report.status === 'needs_user' ? askAboutUnfiledFaults(runtime, report) : undefined),
+  askAboutFaultsInQuestion,
   askUser,
   requirePassedChecks,
   requireDeeds,

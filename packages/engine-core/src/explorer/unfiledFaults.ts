@@ -11,14 +11,13 @@ import type { ExplorerReport } from './reportArguments.ts';
 import { listVisitedUrls } from './result.ts';
 import type { Explorer } from './types.ts';
 
-/** All that a report says of the app, its plan aside. */
-export const wordsOfReport = ({
-  summary,
-  coverage = [],
-}: {
+interface ToldOfApp {
   summary: string;
   coverage?: readonly AreaCoverage[];
-}): string =>
+}
+
+/** All that a report says of the app, its plan aside. */
+export const wordsOfReport = ({ summary, coverage = [] }: ToldOfApp): string =>
   inSentences([
     summary,
     ...coverage.flatMap(({ tested, notTested = [] }) => [
@@ -30,7 +29,7 @@ export const wordsOfReport = ({
 /** Sends it back once: whoever insists on the words keeps them, and the lead agent weighs those of a report. */
 export async function askAboutUnfiledFaults(
   runtime: Explorer,
-  report: Pick<ExplorerReport, 'context' | 'summary'> & Partial<Pick<ExplorerReport, 'coverage'>>,
+  report: ToldOfApp & Pick<ExplorerReport, 'context'>,
 ): Promise<ToolCallResult | undefined> {
   const { turn, baseDeps } = runtime;
   const words = wordsOfReport(report);

@@ -86,7 +86,12 @@ export async function prepareVerdict(runtime: LeadAgent, session: ChatSession): 
 export async function tellWhatIsKnown(runtime: LeadAgent, session: ChatSession): Promise<void> {
   const { turn } = runtime;
   if (!turn.asksForVerdict || turn.findingsPresented || asksUser(turn)) return;
-  await emitCoordinatorMessage(runtime, session, tellRecords(runtime, await readRecords(runtime, session)));
+  const records = await readRecords(runtime, session);
+  // Those of this turn are told above.
+  const told = new Set(Array.from(turn.childStates.values(), ({ run }) => run?.id));
+  const runs = records.runs.filter(({ run }) => !told.has(run?.id));
+  const text = tellRecords(runtime, { ...records, runs });
+  if (text) await emitCoordinatorMessage(runtime, session, text);
 }
 
 function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, runs }: Records): string {
@@ -102,7 +107,9 @@ function tellRecords(runtime: LeadAgent, { result: { forUser: latest }, issues, 
     !isFailing && saved,
   ].filter(Boolean);
   return [
-    ...(results.length > 0 ? results : ['Nothing has been tested in this chat yet.']),
+    ...(results.length > 0 || runtime.turn.runCounts
+      ? results
+      : ['Nothing has been tested in this chat yet.']),
     ...(issues.length > 0 ? [`Open issues of the project:\n${issues.join('\n')}`] : []),
   ].join('\n\n');
 }

@@ -20,6 +20,7 @@ import { areInOneSize } from '../chat/settledFailures.ts';
 import { layoutsOf, layoutToSee } from '../hearing/foundInSize.ts';
 import type { LeadAgent } from '../lead.ts';
 import { hasAnyTokenMatch } from '../project/areaNames.ts';
+import { withOwnDeeds } from '../sending/child/stitchPlan.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 import { controlBehind, hasUsed } from './childIssues.ts';
@@ -85,17 +86,20 @@ export async function outcomeSince(
   );
   if (meetings.some(({ isEarlier }) => !isEarlier)) return 'there';
   const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
-  const later = children.filter(
-    child =>
-      child.startTime >= lastSeen &&
-      child.endTime !== undefined &&
-      hasTested(child) &&
-      !isDoubtful(child) &&
-      // A plan has its own size, and repeats in it what has failed there.
-      (child.run || layoutsOf(child, session.config).includes(layoutToSee(known, session.config))) &&
-      // A plan does its steps and no more, whatever pages it passes.
-      (!child.run || isSent || isAbout(child, issue)),
-  );
+  const later = children
+    .filter(
+      child =>
+        child.startTime >= lastSeen &&
+        child.endTime !== undefined &&
+        hasTested(child) &&
+        !isDoubtful(child) &&
+        // A plan has its own size, and repeats in it what has failed there.
+        (child.run || layoutsOf(child, session.config).includes(layoutToSee(known, session.config))) &&
+        // A plan does its steps and no more, whatever pages it passes.
+        (!child.run || isSent || isAbout(child, issue)),
+    )
+    // The agent from which one took over may have met it by what it did.
+    .map(child => (meetings.length > 0 ? withOwnDeeds(child) : child));
   const byPlan = await outcomeByPlan(runtime, issue, later);
   const isAskedFor = turn.retested === issue.id;
   if (byPlan && !isAskedFor) return byPlan;

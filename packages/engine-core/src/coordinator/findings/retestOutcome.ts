@@ -3,6 +3,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
 import { tellAccount } from '../../issues/seenAs.ts';
 import { quoteForModel } from '../../llm/askForAnswer.ts';
+import { lastFindingsAt } from '../chat/cards.ts';
 import { tell } from '../chat/said.ts';
 import { askForLabel } from '../hearing/label.ts';
 import type { LeadAgent } from '../lead.ts';
@@ -27,10 +28,18 @@ UNCLEAR: all else. They did other things there, did not get that far, or do not 
 
 const MOST_CHARS = 2000;
 
-/** With its question, which stands at the end of what was said: "yes, please" says nothing by itself. */
-function latestWish({ turn }: LeadAgent): string {
-  const { text, repliesTo = '' }: Said = turn.asked.at(-1) ?? { text: turn.goal };
-  return tell({ text, repliesTo: repliesTo.slice(-MOST_CHARS / 4) });
+/**
+ * Since the defect was seen and told: behind "Test it again" may stand "and the search", or the answer to an agent. Each with
+ * its question, which stands at the end of what was said: "yes, please" says nothing by itself.
+ */
+function wishesSince({ turn }: LeadAgent, seenAt = 0): string {
+  const since = Math.max(lastFindingsAt(turn), seenAt);
+  const asked: readonly Said[] = turn.asked.filter(({ at }) => at > since);
+  const latest: Said = turn.asked.at(-1) ?? { text: turn.goal };
+  return (asked.length > 0 ? asked : [latest])
+    .map(({ text, repliesTo = '' }) => tell({ text, repliesTo: repliesTo.slice(-MOST_CHARS / 4) }))
+    .join(' / ')
+    .slice(-MOST_CHARS);
 }
 
 /** What it takes to see the defect was done: by the control that had shown it, or in another way. */
@@ -94,7 +103,7 @@ function describe(
     ...(foundAs ? [`It was found ${foundAs}.`] : []),
     ...(url ? [`Its page: ${quoteForModel(url)}`] : []),
     `Its steps: ${quoteForModel(repro_steps?.join(' / ') || '(none)', MOST_CHARS)}`,
-    `The user has sent the agents with these words: ${quoteForModel(latestWish(runtime), MOST_CHARS)}`,
+    `The user has sent the agents with these words: ${quoteForModel(wishesSince(runtime, evidence?.capturedAt), MOST_CHARS)}`,
     ...told,
   ].join('\n\n');
 }

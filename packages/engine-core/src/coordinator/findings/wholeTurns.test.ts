@@ -640,6 +640,41 @@ test('who says that it is fixed, and "continue" after the look at it broke off, 
 });
 
 test.each([
+  ['has met again', 'do_not_ship'],
+  ['has not met', 'ship'],
+])('what an agent %s before it asked the user something: %s', async (how, headline) => {
+  const unpaid = callTool('report_issue', {
+    ...{ title: 'Nobody can pay', description: '"Pay" does nothing.', severity: 'high' },
+    ...{ category: 'logical', confidence: 0.9, reproSteps: ['Click "Pay"'] },
+  });
+  const search = callTool('click_at', { label: 'Search', intent: 'Search', screen: 'Home' });
+  const narrow = callTool('switch_layout', { width: 390, height: 844, intent: 'See it', screen: 'Cart' });
+  let work = [note!, open!, pay!, unpaid, done!];
+  let recorded = '';
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      if (prompt.includes('"parts"')) recorded = prompt.split('Recorded deeds:')[1]!;
+      if (prompt.includes('It stands still')) return say('ANSWER');
+      if (tool && prompt.includes('something is fixed')) return callTool(tool, { meant: [1, 2] });
+      if (prompt.includes('known defect')) return say(prompt.includes('look again') ? 'GONE' : 'UNCLEAR');
+      if (!prompt.includes('exactly one token')) return undefined;
+      return say(findingsIn(chat).length > 0 ? 'QA_TASK_CONTINUATION FIXED' : 'QA_TASK_SPECIFIC');
+    },
+    explorer: () => work,
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  work = [note!, open!, pay!, ...(how === 'has met again' ? [unpaid] : []), narrow, report('needs_user')];
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }));
+  await chat.runtime.sendMessage(chat.session, 'I fixed it, look again, and at the search');
+  work = [note!, search, done!];
+  chat.script(say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'The blue one');
+  const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
+  expect(headlines).toEqual(['do_not_ship', headline]);
+  expect(recorded).toMatch(/Pay.*Search.*view to 390x844/);
+});
+
+test.each([
   [['Also the search, please'], 'QA_TASK_SPECIFIC', 'conditional_ship'],
   [['No, I meant the search'], 'QA_TASK_SPECIFIC INSTEAD', 'ship'],
   [['stop', 'Test the search'], 'QA_TASK_SPECIFIC', 'ship'],

@@ -122,3 +122,30 @@ test.each([
   expect(/The total is wrong\W+ in \W+mobile/.test(read)).toBe(true);
   expect(cardsOf(chat.store.messages, 'findings').at(-1)?.data.verdict.recommendation).toBe(headline);
 });
+
+test('where a phone shows one defect more than a large window, "fixed" is not looked at on the phone alone', async () => {
+  const voucher = callTool('report_issue', {
+    ...{ title: 'The voucher is not deducted', description: 'The total stays 30.', severity: 'high' },
+    ...{ category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
+  });
+  const turns = [
+    { label: 'QA_TASK_SPECIFIC', explorer: [...TESTED.slice(0, 2), voucher, ...TESTED.slice(2)] },
+    { label: 'QA_TASK_SPECIFIC PHONE_SIZE', explorer: WITH_ISSUE },
+    { label: 'QA_TASK_CONTINUATION FIXED', explorer: TESTED },
+  ];
+  let now = turns[0]!;
+  const chat = newCoordinator({
+    config: { screenWidth: 1440, screenHeight: 900 },
+    question: prompt => (prompt.includes('exactly one token') ? say(now.label) : undefined),
+    explorer: () => now.explorer,
+  });
+  for (now of turns) {
+    chat.browserActions.length = 0;
+    chat.script(
+      callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }),
+      say('Done.'),
+    );
+    await chat.runtime.sendMessage(chat.session, `The cart: ${now.label}`);
+  }
+  expect(chat.browserActions[0]?.config.screenWidth).toBe(1440);
+});

@@ -49,7 +49,7 @@ function foundLast({ messages, childStates }: Found): ReportedIssue[] {
   // Of a test that broke off no card tells.
   const alone = [...childStates.values()].flatMap(({ result }) => result?.issues ?? []);
   const onCards = cardsOf(messages, 'findings')
-    .map(({ data }) => data.reported_issues?.filter(({ carriedForward }) => !carriedForward) ?? [])
+    .map(({ data }) => data.reported_issues ?? [])
     .findLast(issues => issues.length > 0);
   return alone.length > 0 ? alone : (onCards ?? []);
 }

@@ -88,7 +88,7 @@ async function presentFindings(
   return 'present';
 }
 
-const FINDINGS_ARE_DUE = `The task that waited has gone on from where it stood still, and the last result is what came of it. Present the findings now with present_checkpoint(type='findings'): they cover what was done before the wait and after it. Where you mention the wait, say how long it took. Repeat nothing and run no discovery. Only what the user asked for and no agent has tested yet needs one first.`;
+const FINDINGS_ARE_DUE = `The task that waited has gone on from where it stood still, and the last result is what came of it. If the user's reply says that a reported defect is meant to be so, close it with resolve_issue. Then present the findings with present_checkpoint(type='findings'): they cover what was done before the wait and after it. Where you mention the wait, say how long it took. Repeat nothing and run no discovery. Only what the user asked for and no agent has tested yet needs one first.`;
 
 // ---- Questions
 

@@ -132,7 +132,7 @@ test.each([
     expect(told).toEqual([
       'Done.',
       expect.stringMatching(/^Saved plans: 1 passed/),
-      ...(isTold ? [expect.stringContaining('- Nobody can pay (high')] : []),
+      ...(isTold ? [expect.stringMatching(/^Open issues of the project:\n- Nobody can pay \(high/)] : []),
     ]);
     // Or it would say yes in good faith.
     const lead = chat.requests.findLast(({ tools }) => tools?.some(({ name }) => name === 'spawn_agent'));

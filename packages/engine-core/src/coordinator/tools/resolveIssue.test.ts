@@ -90,6 +90,31 @@ test.each([
   expect(chat.store.issues.get(id)?.status.replace('pending', 'draft')).toBe(status);
 });
 
+test('a mere "yes" to the agent that has reported a defect and asks whether it is meant to be so closes that', async () => {
+  const question = 'Two products of 3 make 5. Is that meant to be so?';
+  const steps = [
+    callTool('click_at', { label: 'Pay', intent: 'Pay', screen: 'Cart' }),
+    reportIssue,
+    callTool('assistant_v2_report', { status: 'needs_user', summary: 'I tried the cart.', question }),
+  ];
+  const chat = newCoordinator({
+    question(prompt, tool) {
+      if (prompt.includes('It stands still')) return say('ANSWER');
+      if (prompt.includes('exactly one token')) return say('QA_TASK_SPECIFIC');
+      if (!tool || !prompt.includes('<message>Yes</message>')) return undefined;
+      return callTool(tool, { meant: prompt.includes(question) ? [{ number: 1, words: 'Yes' }] : [] });
+    },
+    explorer: task => (task.includes('replied: "Yes"') ? TESTED : steps),
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  chat.script(
+    callTool('resolve_issue', { issue_id: 'The total is wrong', reason: 'Meant to be so' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Yes');
+  expect([...chat.store.issues.values()].map(({ status }) => status)).toEqual(['dismissed']);
+});
+
 const WRONG = 'The cart shows a total of 5 for two products of 3.';
 const cart = 'https://shop.test/cart';
 /** As the judge reads what the agents tell. */

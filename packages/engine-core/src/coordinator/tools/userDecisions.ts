@@ -1,5 +1,6 @@
 // What only the user may decide: that a plan loses checks, or that a defect is none. The question holds their own messages
-// and what is stored, and of what they were asked only what names the very thing: a page could have put in any other word.
+// and what is stored, and of what they were asked only what names the very thing, or comes from the agent that has reported
+// it: a page could have put in any other word.
 import type { PlanCriterion, PlanStep } from '@zorvanta/shared-types';
 import { z } from 'zod';
 import type { ReportedIssue } from '../../contracts/explorer.ts';
@@ -81,11 +82,15 @@ export const hasCalledNoDefect = (
   const place = shown.findIndex(other => issuesLikelyDuplicate(issue, other));
   const reports = place < 0 ? [...shown, issue] : shown;
   const things = reports.map(({ title, description }) => `${title}. ${description}`);
+  // "Is that meant to be so?" does not tell the title.
+  const asked = [...runtime.turn.childStates.values()].flatMap(
+    ({ result }) => (result?.issues.some(({ id }) => id === issue.id) && result.userPause?.question) || [],
+  );
   return hasDecided(runtime, {
     heading: 'Agents have reported these defects of an app:',
     things,
     decided: things.at(place),
-    names: [issue.title],
+    names: [issue.title, ...asked],
     question:
       'Of which does the user say that it is none, that it is meant to be so, or that the report is to be dismissed? That it is mended, can wait or is not to be tested says none of that. Words that fit several of them, such as "that is no bug", mean none, unless the question before them tells which one.',
   });

@@ -67,10 +67,14 @@ function describeWork({ draftTestCase, issues }: ExplorerResult): string {
   const steps = draftTestCase?.steps.map(({ text }) => `- ${text}`) ?? [];
   const titles = issues.map(({ title }) => `- ${title}`);
   return [
-    ...(steps.length > 0 ? [`It had done this, with which the plan in your report begins:`, ...steps] : []),
+    ...(steps.length > 0 ? [REPORT_FOR_BOTH, ...steps] : []),
     ...(titles.length > 0 ? ['It has reported these issues, which stay reported:', ...titles] : []),
   ].join('\n');
 }
+
+/** Nobody else tells what it has tested, and the user would read that nobody had. */
+const REPORT_FOR_BOTH =
+  'It had done this. Your report is for both of you: its plan begins with that, and its coverage tells of that, too:';
 
 // ---- The user's own account
 

@@ -1,11 +1,15 @@
 // An agent had to stop, and another one went on with its work: what remains of both is one plan.
 import type { PlanStep } from '@zorvanta/shared-types';
+import type { ChildState } from '../../../contracts/coordinator.ts';
 import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.ts';
 
 /** The later agent's result, whose plan and deeds begin where the first agent began. */
 export function withEarlierSteps(earlier: ExplorerResult | undefined, last: ExplorerResult): ExplorerResult {
-  const deeds = new Set([...(earlier?.deeds ?? []), ...(last.deeds ?? [])]);
-  const later = deeds.size > 0 ? { ...last, deeds: [...deeds] } : last;
+  const { deeds: ownDeeds = [], moves = [] } = last;
+  const join = (before: readonly string[] = [], own: readonly string[]) => [...new Set([...before, ...own])];
+  const later = earlier?.deeds
+    ? { ...last, deeds: join(earlier.deeds, ownDeeds), moves: join(earlier.moves, moves), ownDeeds }
+    : last;
   const [draft, next] = [earlier?.draftTestCase, later.draftTestCase];
   // The agent was asked for the whole plan. What leads to the beginning shows that it wrote it.
   if (!draft?.steps.length || next?.steps[0]?.type === 'setup') return later;
@@ -22,6 +26,12 @@ export function withEarlierSteps(earlier: ExplorerResult | undefined, last: Expl
     steps: [...steps, ...added],
   };
   return { ...later, draftTestCase, ...(isMailDue && { isMailDue }) };
+}
+
+/** Without what was done before it took over. */
+export function withOwnDeeds(child: ChildState): ChildState {
+  const { result } = child;
+  return result?.ownDeeds ? { ...child, result: { ...result, deeds: result.ownDeeds } } : child;
 }
 
 /** The agent may begin with what it was told was done. Later on the same step has to be done once more. */
