@@ -222,12 +222,13 @@ export const pageLines = (outline: string, claim: string): EvidenceLine[] =>
   );
 
 const LINES_AROUND = 4;
+/** A word of more lines than these speaks for those around them as well. */
+const CROWD = 40;
 
 /** Of a long page it takes what the text speaks of, the rarest words first, and then as much as there is room for. */
 export function pickLines(lines: readonly string[], about: string, longest: number): string[] {
   const weights = weigh(lines, about);
-  const weightNear = (index: number) =>
-    Math.max(...weights.slice(Math.max(0, index - LINES_AROUND), index + LINES_AROUND + 1)) / 2;
+  const weightNear = (index: number) => Math.max(...around(weights, index)) / 2;
   const ranks = weights.map((weight, index) => Math.max(weight, weightNear(index)));
   let length = 0;
   const kept = new Set(
@@ -244,14 +245,23 @@ export function pickLines(lines: readonly string[], about: string, longest: numb
   });
 }
 
-/** "Invoice" is in every row of a list of invoices, and the number in one. */
+const around = <Each>(each: readonly Each[], index: number): Each[] =>
+  each.slice(Math.max(0, index - LINES_AROUND), index + LINES_AROUND + 1);
+
+/**
+ * "Invoice" is in every row of a list of invoices, and the number in one. Who read only the active members of a long list
+ * would take it that the filter for them works.
+ */
 function weigh(lines: readonly string[], about: string): number[] {
   const wanted = new Set([...contentWords(about), ...(about.match(/\d{2,}/g) ?? [])]);
   const held = lines.map(line => [...new Set(wordsOnly(line).split(' '))].filter(word => wanted.has(word)));
   const counts = new Map<string, number>();
   for (const word of held.flat()) counts.set(word, (counts.get(word) ?? 0) + 1);
-  return held.map((words, index) =>
+  const crowded = held.map(words => words.filter(word => counts.get(word)! > CROWD));
+  return held.map((words, index) => {
     // Nobody can read a table without its head.
-    lines[index]!.includes('columnheader') ? 1 : words.reduce((sum, word) => sum + 1 / counts.get(word)!, 0),
-  );
+    if (lines[index]!.includes('columnheader')) return 1;
+    const said = new Set([...words, ...around(crowded, index).flat()]);
+    return [...said].reduce((sum, word) => sum + 1 / counts.get(word)!, 0);
+  });
 }

@@ -69,8 +69,9 @@ export function summaryOf({ headlines, summary, steps }: Report): string {
 const isRefused = (step: StepReport): boolean => step.reported !== 'failed' && statusOf(step) === 'failed';
 
 function headlinesOf(step: StepReport): string[] {
-  const own = step.rulings.flatMap(({ headline }) => headline ?? []);
-  if (own.length > 0 || statusOf(step) !== 'failed') return own;
+  const status = statusOf(step);
+  const own = step.rulings.flatMap(({ atMost, headline }) => (atMost === status && headline) || []);
+  if (own.length > 0 || status !== 'failed') return own;
   const reasons = isRefused(step) ? reasonsOf(step) : [step.note || failuresIn(step)];
   return [`Failed: step ${step.facts.index}. ${reasons.join(' ')}`.trim()];
 }

@@ -472,6 +472,15 @@ test('a pass of what nobody could read is none, though the judge has nothing aga
   expect(run.summary).toContain('because no page could be read');
 });
 
+test('the summary tells why a step has failed, whatever else of it nobody could compare', async () => {
+  const unknown = { check: 2, line: '', reason: 'No page tells it', verdict: 'unknown' };
+  const { run } = await review([
+    [MUG, unknown],
+    [MUG, unknown],
+  ]);
+  expect(run.summary).toMatch(/^Failed: step 1\. .*A mug is there/);
+});
+
 test('what only a picture could tell stays open without one', async () => {
   const unknown = { check: 1, line: '', reason: 'An outline has no colours', verdict: 'unknown' };
   const { run, rows } = await insist(

@@ -39,6 +39,12 @@ test('of a long page a judge reads the record that the check speaks of, and what
   expect(pages[1]!.length).toBeLessThan(25_000);
 });
 
+test('of a long list a judge reads also what a filter should have hidden', async () => {
+  const own = [{ outline: invoices(100) }];
+  const { pages } = await tellPages([{ about: 'Only open invoices are listed', own }]);
+  expect(pages[0]).toContain('- row: "INV-1100" | "Paid"');
+});
+
 test('of two long pages that both judge a check, the later one begins with what has changed since', async () => {
   const [before, after] = [{ outline: invoices() }, { outline: invoices(1200), epoch: 1 }];
   const about = 'All other invoices are still open';
