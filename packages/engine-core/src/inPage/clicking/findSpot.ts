@@ -1,8 +1,8 @@
 // Where to press so that the press reaches what it is meant for.
 import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
-import { controlAround, isControl, showsHand } from '../elements/controls.ts';
-import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { controlAround, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
+import { CELLS, collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import {
   childrenOf,
@@ -28,7 +28,7 @@ const MOTION_MS = 1000;
 
 /**
  * Shows the target, lets it come to rest, and finds a spot on it. The patience, in milliseconds, is for something that
- * covers it and may go away. What is dropped goes into the middle of a column, and not onto its heading.
+ * covers it and may go away.
  */
 export async function bringIntoReach(target: Element, patience: number, isForDrop = false): Promise<Spot> {
   const start = now();
@@ -51,7 +51,7 @@ export async function bringIntoReach(target: Element, patience: number, isForDro
 
 function bodyOf(target: Element, isForDrop: boolean): Element {
   const isShown = (each: Element) => each.getClientRects().length > 0;
-  const around = isForDrop ? undefined : ownWordsOf(target)?.parentElement;
+  const around = ownWordsOf(target, isForDrop)?.parentElement;
   // Pages scroll to elements alone, and the first one further in stands beside the words.
   if (around === target)
     return [...elementsIn(target)].find(each => !each.firstElementChild && isShown(each)) ?? target;
@@ -89,7 +89,7 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 
 /** Looks at the window as it is. */
 export function findSpot(whole: Element, isForDrop = false): Spot {
-  const words = isForDrop ? undefined : ownWordsOf(whole);
+  const words = ownWordsOf(whole, isForDrop);
   const onWords = words && spotOnWords(whole, words);
   if (onWords) return onWords;
   const core = coreOf(whole);
@@ -109,13 +109,14 @@ export function findSpot(whole: Element, isForDrop = false): Spot {
   return cover ? coverOn(target, cover) : {};
 }
 
-/** Nothing where the words are cut off: people press on the rest then. */
+/** Nothing where the words only come out under the pointer, and somewhere else: people press on the rest then. */
 function spotOnWords(target: Element, words: Text): Spot | undefined {
   const point = firstWordIn(words);
   const hit = point && elementAt(point);
   if (!hit) return undefined;
   if (isWithin(hit, target) || spreadsOver(hit, target, point)) return { point };
-  return isWithin(target, hit) ? undefined : coverOn(target, hit);
+  const isShown = words.parentElement!.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  return isShown ? coverOn(target, hit) : undefined;
 }
 
 function coverOn(target: Element, cover: Element): Spot {
@@ -158,20 +159,21 @@ function coreOf(target: Element): Element {
 }
 
 /**
- * A picture may hold nothing but a button as well, which deletes it. So a button has to lie in the middle, or in the middle
- * line if it has words, and links with words always count. A cell is never more than what stands in it.
+ * A picture that reacts itself may hold nothing but a button as well, which deletes it. Cells and entries of a menu that do
+ * not are no more than what stands in them, and a cell often reacts only to keep clicks on its box from the row.
  */
 function standsFor(control: Element, whole: Element): boolean {
   const text = textOf(control);
   if (text !== textOf(whole)) return false;
-  const isNamed = hasWords(text);
-  if ((isNamed && control.matches('a')) || whole.matches(CELLS)) return true;
-  if (!isControl(whole) && !showsHand(whole)) return true;
-  const { x, y, width, height } = whole.getBoundingClientRect();
-  const box = control.getBoundingClientRect();
-  return holds(box, new DOMRect(isNamed ? box.x : x + width / 2, y + height / 2));
+  const isCell = whole.matches(CELLS);
+  const reacts = isCustomControl(whole);
+  if (!reacts && (isCell || (whole.matches('li') && control.matches('a') && hasWords(text)))) return true;
+  if (!isCell && !hasWords(text) && (reacts || isControl(whole))) return false;
+  const { top, bottom } = control.getBoundingClientRect();
+  const { y, height } = whole.getBoundingClientRect();
+  const middle = y + height / 2;
+  return !showsHand(whole) || (top <= middle && middle <= bottom);
 }
-const CELLS = 'td, th, [role=cell], [role=gridcell]';
 
 /** Some pages hide a real box, draw another around or beside it, and tie the two together by nothing but a script. */
 export function boxDrawnFor(target: Element): Element | undefined {
@@ -206,8 +208,8 @@ function reaches(hit: Element, target: Element): boolean {
   if (isUnseenUpload(hit)) return true;
   if (isWithin(hit, target)) return !pressed;
   if (!pressed && isInFrameOf(target, hit)) return true;
-  // The hint or the chosen value may lie under the field of such a list.
-  if (pressed && isInFrameOf(pressed, target)) return true;
+  // The hint or the chosen value may lie under the field of such a list. A button there cannot be pressed.
+  if (pressed && !meant && isInFrameOf(pressed, target)) return true;
   if (!pressed && isShapeOf(hit, target)) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it. Or it stands in a list
   // that takes them.

@@ -45,7 +45,8 @@ export class Wanted {
 
 export function fitOfControl(element: Element, wanted: Wanted): number | undefined {
   if (!isControl(element)) return fitOfCaption(element, wanted);
-  const names = namesOfControl(element);
+  const names = namesOf(element);
+  if (isBeforeChosen(wanted, names[0], element)) return FIT.counted;
   if (names.length === 0 && element.matches(BOXES)) return fitOfNames([captionOfBox(element)], wanted);
   if (!mayShow(element, wanted)) return fitOfNames(names, wanted);
   const fit = fitOfNames(names.length > 0 ? names : [textOf(element, { spoken: true })], wanted);
@@ -58,10 +59,9 @@ export function fitOfControl(element: Element, wanted: Wanted): number | undefin
 }
 
 /** Lists that a page draws itself are often called by their caption and what is chosen, as in "Currency EUR". */
-function namesOfControl(element: Element): string[] {
-  const names = namesOf(element);
-  const value = element.matches('[aria-haspopup=listbox]') ? textOf(element) : '';
-  return value && names[0]?.endsWith(` ${value}`) ? [...names, names[0].slice(0, -value.length)] : names;
+function isBeforeChosen({ loose }: Wanted, name: string | undefined, list: Element): boolean {
+  const chosen = list.matches('[aria-haspopup=listbox]') ? textOf(list) : '';
+  return chosen !== '' && !!name?.endsWith(` ${chosen}`) && loosen(name.slice(0, -chosen.length)) === loose;
 }
 
 const BOXES = 'input[type=checkbox], input[type=radio]';
@@ -100,7 +100,7 @@ function fitOfCaption(element: Element, wanted: Wanted): number | undefined {
   return isWhole ? FIT.textLoosely : FIT.counted;
 }
 
-const HEADING = 'h1, h2, h3, h4, h5, h6, [role=heading]';
+export const HEADING = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 
 /** None for a mere box. Searches mark what they have found in the middle of a text. */
 function captionsOf(element: Element): string[] {
