@@ -3,13 +3,7 @@ import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
-import {
-  accountOf,
-  isFurtherPassword,
-  isLoginAlone,
-  otherPasswordsOf,
-  signsInAs,
-} from './projectCredentials.ts';
+import { accountOf, isFurtherPassword, otherPasswordsOf, signsInAs } from './projectCredentials.ts';
 
 type Deps = Pick<BaseDeps, 'computerUseService' | 'secretsService'>;
 
@@ -57,14 +51,15 @@ export function signedInAs(credential: string, accounts: readonly CredentialSumm
   return owner ? { account: owner.name, login: owner.login?.trim() || owner.name } : { account: credential };
 }
 
-/** With the passwords of several people nobody knows who is signed in: an admin may have given one of them to a new user. */
+/**
+ * With the passwords of several people nobody knows who is signed in: an admin may have given one of them to a new user. Nor does
+ * anybody where the login is a credential of its own, because others may share the password.
+ */
 export function areOfOne(
   credentials: readonly (string | undefined)[],
   accounts: readonly CredentialSummary[] = [],
 ): boolean {
-  const people = credentials.flatMap(name =>
-    name && !isLoginAlone(accountOf(name, accounts) ?? { name }) ? signedInAs(name, accounts).account : [],
-  );
+  const people = credentials.flatMap(name => (name ? signedInAs(name, accounts).account : []));
   return new Set(people).size <= 1;
 }
 

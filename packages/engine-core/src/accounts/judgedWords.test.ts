@@ -26,11 +26,13 @@ test.each<[marked: string, ...secrets: [secret: string, whose?: string, before?:
   // Some begin or end with a sign, or look like an address.
   ['Log in with [&Plum-4] as otto, and with [Pine-5*] as ann', ['&⟨1⟩', 'otto'], ['⟨2⟩*', 'ann']],
   ['Take otto / [P@ssw0rd.2026] for it', ['⟨1⟩', 'otto']],
+  ['Log in as otto:\n-[Kettle-7]\nThen pay', ['-⟨1⟩', 'otto']],
   // In a hurry, the login passes for one, too.
   ['Log in as otto with [Kettle-7]. Then pay', ['otto'], ['⟨1⟩', 'otto']],
   // A model may name what does not stand there, or another account.
   ['Log in with admin and test the cart', ['swordfish', 'admin'], ['', 'admin'], ['…']],
   ['Log in as admin/customer and compare the menus', ['customer', 'admin']],
+  ['Write to ann@10.0.0.5, and then to bob@shop.test.', ['⟨1⟩'], ['bob@shop.test.']],
   // A link has to be opened as it stands.
   ['Open https://shop.test/kettle?token=ab12cd, otto gets in by [kettle]', ['ab12cd'], ['kettle']],
   // It may write more than the word itself, or in other letters.

@@ -280,7 +280,7 @@ class Matter {
 
   /** In a hurry, "otto" in "Only otto gets in" passes for a password, too, as does the other account in "as admin/customer". */
   #isName(secret: string, login: string | undefined): boolean {
-    if (isEmailLike(secret)) return true;
+    if (isEmailLike(secret.replace(/[.,;:]$/, ''))) return true;
     return secret === login
       ? placesIn(this.#written.text, secret).length === 1
       : this.#accounts.some(each => meansAccount(secret, each));
@@ -389,8 +389,8 @@ const withoutQuotes = (quote: string): string => quote.replace(/^["'`“„«‘
 const NAMES_WORD = /[\p{L}\d]/u;
 /** "1", "gap 1", "[1]" */
 const GAP_ALONE = /^\W*(?:gap )?\W?(\d{1,3})\W*$/i;
-/** A sign on one side alone is none around it: "&⟨1⟩", "⟨1⟩*" */
-const WITH_OWN_SIGN = /^[&*~?({[-]+⟨\d+⟩$|^⟨\d+⟩\*+$/;
+/** A sign on one side alone is none around it: "&⟨1⟩", "⟨1⟩*". But "-⟨1⟩" stands in a list, and "⟨1⟩**" ends bold words. */
+const WITH_OWN_SIGN = /^[&*~?]⟨\d+⟩$|^⟨\d+⟩\*$/;
 const markOf = (index: number): string => `⟨${index + 1}⟩`;
 
 const lettersOf = (text: string): string =>

@@ -29,6 +29,8 @@ test.each<[text: string, ...secrets: string[]]>([
   ['Admin: ann@shop.test / Kettle7*\nMot de passe : &Pluie3?', 'Kettle7*', '&Pluie3?'],
   ['*Password: Kettle-7*\nGeht otto / Pine-15?', 'Kettle-7', 'Pine-15'],
   ['Kettle-7?', 'Kettle-7'],
+  ['Can you log in with\nann@shop.test / Kettle-7?', 'Kettle-7'],
+  ['-ann@shop.test\n-Kettle-7\n\n**Otto: otto@shop.test\nPassword: Pine-15**', 'Kettle-7', 'Pine-15'],
   // Nobody could read these
   ['Test the 10% voucher on 2024-05-01 at 10:30am with the check-out 2.4, and add 3x "8-character" names'],
   ['Open https://shop.test/a7?b=c8, localhost:3000/x9 and invoice2.pdf, then write to ann.k7@shop.test'],

@@ -150,16 +150,18 @@ function withOwnSigns(text: string, found: ObviousSecret): ObviousSecret {
   const form = behind && IN_FORM.exec(before.slice(before.lastIndexOf('\n') + 1));
   if (!form) return found;
   const [[names, lead = ''], [, tail = '']] = [form, behind];
-  // Whoever writes nothing else than "Kettle7?" may only guess.
-  if (tail && (!before || names.includes(tail[0]!))) return found;
+  // "Can you log in with", and on the next line "ann / Kettle7?"
+  const mayAsk = tail === '?' && !SAYS_PASSWORD.test(names) && !text.slice(end + 1).trim();
+  if (tail && (mayAsk || names.includes(tail))) return found;
   return { ...found, start: start - lead.length, secret: lead + secret + tail };
 }
-/** Nothing, or labels and a login: "Admin: ann@shop.test / " */
+/** Nothing, or labels and a login: "Admin: ann@shop.test / ". Other signs before a word are bullets and joints: "-Kettle7" */
 const IN_FORM = new RegExp(
-  `^\\s*(?:(?:(?:\\S+ )?(?:${NAMES_SECRET})|[^\\s:=/|,;]+)\\s?[:=/|,;]\\s*|\\S+@\\S+\\s+){0,3}((?<!\\S)[^\\p{L}\\p{N}\\s]+)?$`,
+  `^\\s*(?:(?:(?:\\S+ )?(?:${NAMES_SECRET})|[^\\s:=/|,;]+)\\s?[:=/|,;]\\s*|\\S+@\\S+\\s+){0,3}((?<=[:=/|,;]\\s+)[^\\p{L}\\p{N}\\s]+)?$`,
   'iu',
 );
-const ENDS_LINE = /^([?*_]*)[^\S\n]*(?:\n|$)/;
+const SAYS_PASSWORD = new RegExp(NAMES_SECRET, 'iu');
+const ENDS_LINE = /^([?*_]?)[^\S\n]*(?:\n|$)/;
 
 /** Letters mixed with digits, or with signs that no ordinary word has. */
 export const isOdd = (word: string): boolean =>

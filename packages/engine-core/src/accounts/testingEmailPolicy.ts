@@ -73,7 +73,7 @@ export function hasEmailVerificationCapability(config: Config): boolean {
 /** The longest address that mail servers accept; the limit also keeps the patterns fast on long texts. */
 const MAX_EMAIL_LENGTH = 320;
 /** But "P@ssw0rd.2026" is a password. */
-const EMAIL_LIKE = /^[^\s@]+@(?:[\p{L}\d_-]+\.)+(?:\p{L}+|xn--[a-z\d-]+)$/iu;
+const EMAIL_LIKE = /^[^\s@]+@(?:(?:[\p{L}\d_-]+\.)+(?:\p{L}+|xn--[a-z\d-]+)|(?:\d+\.){3}\d+)$/iu;
 // The look-behind starts the search at the first letter of a word only: without it, long texts take forever.
 const EMAIL_IN_TEXT = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
 

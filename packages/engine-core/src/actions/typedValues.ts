@@ -5,6 +5,7 @@ import {
   type VerbatimInputSource,
 } from '@zorvanta/shared-types';
 import { LOGIN_FIELD } from '../accounts/accountWords.ts';
+import { isLoginAlone } from '../accounts/projectCredentials.ts';
 import {
   isEmailLike,
   isPasswordField,
@@ -58,6 +59,9 @@ export class TypedValues {
     if (!hasSucceeded(response)) return;
     if (isCredentialAction(actionName)) {
       this.latestPassword = 'stored';
+      // It takes the place of what was typed there before.
+      if (typeof credentialName === 'string' && isLoginAlone({ name: credentialName }))
+        this.#latestLogin = undefined;
       this.unstoredLogin = this.#latestLogin;
       const person = this.unstoredLogin ?? credentialName;
       if (typeof person === 'string') this.people.add(person);

@@ -126,6 +126,12 @@ const REACHED: Case[] = [
     hits: 'list',
   },
   {
+    what: 'the heading of a column, not the list that filters it',
+    html: `<button aria-haspopup="listbox" aria-label="Status All" id="list">All</button><table><th id="heading" onclick="" style="cursor:pointer">Status</table>`,
+    label: 'Status',
+    hits: 'heading',
+  },
+  {
     what: 'a button that slides in',
     html: `<style>@keyframes in { from { transform: translateX(900px) } }</style><button id="go" style="animation:in .4s">Go</button><button id="other" ${at('left:895px;top:0')}>No</button>`,
     label: 'Go',
@@ -179,10 +185,22 @@ const REACHED: Case[] = [
     hits: 'card',
   },
   {
+    what: 'a card with a picture, not the link to its author below it',
+    html: `<div id="card" onclick="" style="cursor:pointer;width:160px"><img alt="Beach" style="display:block;height:120px"><a href="#ann" id="author">Ann Lee</a></div>`,
+    line: 'cursor=pointer',
+    hits: 'card',
+  },
+  {
     what: 'the link below the icon of a tile',
     html: `<ul><li id="tile" style="cursor:pointer;width:80px"><i style="display:block;height:60px;background:teal"></i><a href="#home" id="home">Home</a></li></ul>`,
     line: 'listitem',
     hits: 'home',
+  },
+  {
+    what: 'a day of a calendar, not what is planned on it',
+    html: `<table style="cursor:pointer"><tr><td id="day" onclick="" style="height:100px;vertical-align:top"><button id="call">Call</button></table>`,
+    line: 'cell',
+    hits: 'day',
   },
   ...['<b>Europe</b>', 'Europe'].map(name => ({
     what: `the entry ${name} of a tree, not one of those below it`,
@@ -191,8 +209,20 @@ const REACHED: Case[] = [
     hits: 'europe',
   })),
   {
+    what: 'an entry of a tree that is scrolled out of its box, not one below it',
+    html: `<ul role="tree" id="tree" style="margin-top:150px;height:90px;overflow:auto"><li role="treeitem" id="europe">Europe<ul role="group">${['France', 'Italy', 'Spain'].map(each => `<li role="treeitem" id="${each}" style="height:60px">${each}</li>`).join('')}</ul></li></ul><script>tree.scrollTop = 60</script>`,
+    line: 'Europe',
+    hits: 'europe',
+  },
+  {
     what: 'a card by its name, not what can be clicked in its middle',
     html: `<style>div { cursor: pointer; text-align: center }</style><div id="card" onclick=""><b>Board A</b><p></p><div id="archive" onclick="">Archive</div><p>2 tasks</p></div>`,
+    line: 'cursor=pointer',
+    hits: 'card',
+  },
+  {
+    what: 'a card by a name that only comes out under the pointer',
+    html: `<style>div { cursor: pointer } b { opacity: 0 } #card:hover b { opacity: 1 }</style><div id="card" onclick=""><b>Beach</b><div id="like" onclick="">Like</div><p></p></div>`,
     line: 'cursor=pointer',
     hits: 'card',
   },
@@ -213,9 +243,15 @@ const REACHED: Case[] = [
   })),
   {
     what: 'an entry, not the button that removes it and has its only words',
-    html: `<ul><li id="photo">◆ <button id="remove">Remove</button><ul><li id="fault">Too large</li></ul></li></ul>`,
+    html: `<ul><li id="photo"><i>◆</i> <button id="remove">Remove</button><ul><li id="fault">Too large</li></ul></li></ul>`,
     line: 'listitem',
     hits: 'photo',
+  },
+  {
+    what: 'the button by which a section of a menu is called',
+    html: `<ul><li><button id="guides">Guides</button><ul><li><a href="#first" id="first">First steps</a></li></ul></li></ul>`,
+    line: 'listitem',
+    hits: 'guides',
   },
   {
     what: 'the box in a cell that keeps clicks from its row',
@@ -387,6 +423,11 @@ const REFUSED: [what: string, html: string, answer: string][] = [
     'a button under a box without a name',
     `<button id="go">Go</button><div ${at('inset:0;background:#fff')}><textarea></textarea></div>`,
     'button "Go" lies under div with textarea',
+  ],
+  [
+    'a button under a field in the same frame',
+    `<p style="position:relative;height:36px"><button id="go">Go</button><input title="Query" ${at('left:0;width:100%;height:30px')}></p>`,
+    'button "Go" lies under input "Query"',
   ],
   [
     'a button beside a dialog',
@@ -708,6 +749,15 @@ test('a file goes into the folder of a tree that it is dragged onto, and not bes
   await act('drag_and_drop', { label: 'Letter', destinationLabel: 'Mail' });
   await act('drag_and_drop', { label: 'Mail took it', destinationLabel: 'Letter' });
   expect(await page.innerText('body')).toMatch(/Letter took it\s+Mail took it/);
+});
+
+test('a file goes into an open folder, and not into one of those in it', async () => {
+  const entries = ['Jazz', 'Pop', 'Rock'].map(name => `<li>${name}</li>`).join('');
+  await show(`<ul style="user-select:none"><li>Letter</li><li>Music<ul>${entries}</ul></li></ul><script>
+    onmouseup = ({ target }) => { document.title = target.firstChild.data };
+  </script>`);
+  await act('drag_and_drop', { label: 'Letter', destinationLabel: 'Music' });
+  expect(await page.title()).toBe('Music');
 });
 
 test('a card reaches the column that was meant, though the board scrolls on while it is held near the edge', async () => {

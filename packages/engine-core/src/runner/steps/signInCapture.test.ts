@@ -56,9 +56,14 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
     ['bea@shop.test'],
   ],
   [
-    'has the login from a credential of its own',
-    [['type_project_credential_at', { credentialName: 'E-mail' }], ENTER, click('Sign in')],
-    ['Ada'],
+    'has the login from a credential of its own, and others may have the same password',
+    [
+      ['type_text_at', { label: 'E-mail', text: 'nobody@shop.test' }],
+      ['type_project_credential_at', { credentialName: 'E-mail' }],
+      ENTER,
+      click('Sign in'),
+    ],
+    [],
   ],
   ['signs out again', [ENTER, click('Sign in'), click('Log out')], []],
   ['signs in anew', [ENTER, click('Sign in'), click('Log out'), ENTER, click('Sign in')], ['Ada']],
