@@ -606,6 +606,23 @@ test('a check for a message is made good by one that came and went', () => {
   expect(isCleared('The message comes', 'Order confirmed')).toBe(false);
 });
 
+test('a defect on a phone that answers no more has the picture of the latest step', async () => {
+  const pictures: string[] = [];
+  const { runtime, report } = newExplorer({
+    isMobile: true,
+    deps: {
+      chatRepo: { listMessages: async () => [{ id: 'm1', hasScreenshot: true }, { id: 'm2' }] },
+      imageStorageService: {
+        get: async ({ messageId }: { messageId: string }) => `of ${messageId}`,
+        save: async ({ base64 }: { base64: string }) => void pictures.push(base64),
+      },
+    },
+  });
+  Object.assign(runtime.mobileActionExecutor!, { look: () => Promise.reject(new Error('device offline')) });
+  expect(await report(issue)).toMatchObject({ status: 'reported' });
+  expect(pictures).toEqual(['of m1']);
+});
+
 test('a check for what the click itself has shown for a second is made good by that', () => {
   const copy = did('click_at', { changes: [{ what: 'came', role: 'status', name: 'Link copied' }] });
   const { runtime } = newExplorer({ actions: [copy, did('wait_for_element', { error: 'Not found' })] });

@@ -35,8 +35,10 @@ export async function whereItShows(
   const shown = failed
     ? steps.find(({ url }) => url === failed.url)
     : (steps.find(isNamed) ?? stepThatShowsMore(runtime, report, steps, page));
-  const step = shown ?? (page ? undefined : steps[0]);
-  if (!step || step.url === page?.url) return { url: page?.url, picture: page?.screenshot };
+  // Steps on phones have no address.
+  const latest = steps[0] ?? messages.findLast(({ hasScreenshot }) => hasScreenshot);
+  const step = shown ?? (page ? undefined : latest);
+  if (!step || (page && step.url === page.url)) return { url: page?.url, picture: page?.screenshot };
   const { id: messageId } = step;
   const picture = await runtime.baseDeps.imageStorageService
     ?.get?.({ type: 'message', projectId, sessionId, messageId })
