@@ -66,8 +66,8 @@ export interface ExplorerResult {
    * nothing.
    */
   deeds?: string[];
-  /** Those of them that it has done itself, where it took over from another agent. */
-  ownDeeds?: string[];
+  /** What of `deeds` and `moves` is its own, where it took over from another agent. */
+  own?: Pick<ExplorerResult, 'deeds' | 'moves'>;
   discoveredAreas?: DiscoveredArea[];
   coverage?: CoverageEntry[];
   /** Facts the agent noted about the screens it saw. Without any, and without coverage, its area is not tested. */

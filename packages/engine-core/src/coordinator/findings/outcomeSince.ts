@@ -87,6 +87,8 @@ export async function outcomeSince(
   if (meetings.some(({ isEarlier }) => !isEarlier)) return 'there';
   const lastSeen = Math.max(createdAt, ...meetings.map(({ endTime = 0 }) => endTime));
   const later = children
+    // The agent from which one took over may have met it by what it did, and in a size that nobody has seen since.
+    .map(child => (meetings.length > 0 ? withOwnDeeds(child) : child))
     .filter(
       child =>
         child.startTime >= lastSeen &&
@@ -97,9 +99,7 @@ export async function outcomeSince(
         (child.run || layoutsOf(child, session.config).includes(layoutToSee(known, session.config))) &&
         // A plan does its steps and no more, whatever pages it passes.
         (!child.run || isSent || isAbout(child, issue)),
-    )
-    // The agent from which one took over may have met it by what it did.
-    .map(child => (meetings.length > 0 ? withOwnDeeds(child) : child));
+    );
   const byPlan = await outcomeByPlan(runtime, issue, later);
   const isAskedFor = turn.retested === issue.id;
   if (byPlan && !isAskedFor) return byPlan;

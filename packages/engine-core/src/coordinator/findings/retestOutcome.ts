@@ -37,7 +37,9 @@ function wishesSince({ turn }: LeadAgent, seenAt = 0): string {
   const asked: readonly Said[] = turn.asked.filter(({ at }) => at > since);
   const latest: Said = turn.asked.at(-1) ?? { text: turn.goal };
   return (asked.length > 0 ? asked : [latest])
-    .map(({ text, repliesTo = '' }) => tell({ text, repliesTo: repliesTo.slice(-MOST_CHARS / 4) }))
+    .map(({ text, repliesTo = '' }) =>
+      tell({ text, repliesTo: repliesTo.slice(-MOST_CHARS / 4) }).slice(0, MOST_CHARS),
+    )
     .join(' / ')
     .slice(-MOST_CHARS);
 }

@@ -289,7 +289,8 @@ test('what was found before a re-test left a card of its own is looked at again,
     explorer: () => answers,
     question(prompt) {
       if (prompt.includes('exactly one token of this list')) return say(label);
-      return prompt.includes('known defect') ? say(outcome) : undefined;
+      if (!prompt.includes('known defect')) return undefined;
+      return say(outcome !== 'GONE' || prompt.includes('All fixed') ? outcome : 'UNCLEAR');
     },
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
@@ -300,7 +301,8 @@ test('what was found before a re-test left a card of its own is looked at again,
   [label, outcome] = ['QA_TASK_CONTINUATION ALL_FIXED', 'GONE'];
   answers = [note, open, use('Pay'), done];
   chat.script(repeat, fine);
-  await chat.runtime.sendMessage(chat.session, 'All fixed, test it again');
+  const notes = 'The sum is rounded now. '.repeat(100);
+  await chat.runtime.sendMessage(chat.session, `All fixed, test it again. ${notes}`);
   expect([...chat.store.issues.values()].map(({ status }) => status)).toEqual(['resolved', 'resolved']);
 });
 

@@ -674,6 +674,27 @@ test.each([
   expect(recorded).toMatch(/Pay.*Search.*view to 390x844/);
 });
 
+test('what one agent has found on a phone is not gone because the next one sees nothing in a large window', async () => {
+  const [narrow, wide] = [390, 1440].map(width =>
+    callTool('switch_layout', { width, height: 844, intent: 'See it', screen: 'Cart' }),
+  );
+  let work = [note!, narrow!, open!, reportIssue, pay!, wide!, report('needs_user')];
+  const chat = newCoordinator({
+    config: { screenWidth: 1440, screenHeight: 900 },
+    question(prompt) {
+      if (prompt.includes('It stands still')) return say('ANSWER');
+      if (prompt.includes('known defect')) return say('GONE');
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined;
+    },
+    explorer: () => work,
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test the cart');
+  work = [note!, open!, pay!, done!];
+  chat.script(say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'The blue one. And I fixed the total');
+  expect(findingsIn(chat).map(({ data }) => data.verdict.recommendation)).toEqual(['do_not_ship']);
+});
+
 test.each([
   [['Also the search, please'], 'QA_TASK_SPECIFIC', 'conditional_ship'],
   [['No, I meant the search'], 'QA_TASK_SPECIFIC INSTEAD', 'ship'],

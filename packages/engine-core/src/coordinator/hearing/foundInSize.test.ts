@@ -1,3 +1,4 @@
+import type { IssueRecord } from '@zorvanta/shared-types';
 import { expect, test, vi } from 'vitest';
 import { cardsOf } from '../chat/cards.ts';
 import { callTool, newCoordinator, reportIssue, say, TESTED } from '../coordinator.fixture.ts';
@@ -123,7 +124,10 @@ test.each([
   expect(cardsOf(chat.store.messages, 'findings').at(-1)?.data.verdict.recommendation).toBe(headline);
 });
 
-test('where a phone shows one defect more than a large window, "fixed" is not looked at on the phone alone', async () => {
+test.each([
+  ['this chat', 1440],
+  ['another chat', 390],
+])('a phone shows one defect more than %s knew, and "fixed" is looked at in %d px', async (whose, width) => {
   const voucher = callTool('report_issue', {
     ...{ title: 'The voucher is not deducted', description: 'The total stays 30.', severity: 'high' },
     ...{ category: 'logical', confidence: 0.9, reproSteps: ['Enter SAVE10'] },
@@ -139,6 +143,13 @@ test('where a phone shows one defect more than a large window, "fixed" is not lo
     question: prompt => (prompt.includes('exactly one token') ? say(now.label) : undefined),
     explorer: () => now.explorer,
   });
+  if (whose === 'another chat') {
+    const { projectId } = chat.session;
+    const known = { id: 'i9', projectId, title: 'Nobody can pay', severity: 'high', status: 'pending' };
+    const issue = { ...known, url: 'https://shop.test/cart', createdAt: 1, reproSteps: [] };
+    chat.store.issues.set('i9', issue as unknown as IssueRecord);
+    turns.shift();
+  }
   for (now of turns) {
     chat.browserActions.length = 0;
     chat.script(
@@ -147,5 +158,5 @@ test('where a phone shows one defect more than a large window, "fixed" is not lo
     );
     await chat.runtime.sendMessage(chat.session, `The cart: ${now.label}`);
   }
-  expect(chat.browserActions[0]?.config.screenWidth).toBe(1440);
+  expect(chat.browserActions[0]?.config.screenWidth).toBe(width);
 });

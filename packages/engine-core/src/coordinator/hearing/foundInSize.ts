@@ -48,8 +48,11 @@ export function describeSizes(turn: Found, chat: Chat): string {
 function foundLast({ messages, childStates }: Found): ReportedIssue[] {
   // Of a test that broke off no card tells.
   const alone = [...childStates.values()].flatMap(({ result }) => result?.issues ?? []);
-  const onCards = cardsOf(messages, 'findings')
-    .map(({ data }) => data.reported_issues ?? [])
+  const cards = cardsOf(messages, 'findings').map(({ data }) => data.reported_issues ?? []);
+  // What other chats have left open is on each card as well.
+  const own = new Set(cards.flat().flatMap(({ id, carriedForward }) => (carriedForward ? [] : id)));
+  const onCards = cards
+    .map(issues => issues.filter(({ id }) => own.has(id)))
     .findLast(issues => issues.length > 0);
   return alone.length > 0 ? alone : (onCards ?? []);
 }

@@ -140,6 +140,17 @@ test.each([
   },
 );
 
+test('an older card that says "All fine" is not the last word on plans that fail now', async () => {
+  chat.script(
+    callTool('spawn_agent', { type: 'explorer', label: 'search', prompt: 'Test it' }),
+    say('Done.'),
+  );
+  await chat.runtime.sendMessage(chat.session, 'Test the search');
+  outcomes.cart = 'failed';
+  await runPlans('Run my plans. Can we ship then?', ['cart']);
+  expect(store.messages.at(-1)?.text).toMatch(/^Saved plans: 1 failed \(cart\).*The cart works/s);
+});
+
 test('plans that have run count on each later card of the same work', async () => {
   await afterRunning('cart');
   for (const label of ['search', 'wishlist']) {

@@ -222,12 +222,10 @@ export const pageLines = (outline: string, claim: string): EvidenceLine[] =>
   );
 
 const LINES_AROUND = 4;
-/** A word of more lines than these speaks for those around them as well. */
-const CROWD = 40;
 
 /** Of a long page it takes what the text speaks of, the rarest words first, and then as much as there is room for. */
 export function pickLines(lines: readonly string[], about: string, longest: number): string[] {
-  const weights = weigh(lines, about);
+  const weights = weigh(lines, about, longest);
   const weightNear = (index: number) => Math.max(...around(weights, index)) / 2;
   const ranks = weights.map((weight, index) => Math.max(weight, weightNear(index)));
   let length = 0;
@@ -249,15 +247,21 @@ const around = <Each>(each: readonly Each[], index: number): Each[] =>
   each.slice(Math.max(0, index - LINES_AROUND), index + LINES_AROUND + 1);
 
 /**
- * "Invoice" is in every row of a list of invoices, and the number in one. Who read only the active members of a long list
- * would take it that the filter for them works.
+ * "Invoice" is in every row of a list of invoices, and the number in one. Where "active" alone fills the room, it speaks for
+ * the lines around as well: who read only the active members would take it that the filter for them works.
  */
-function weigh(lines: readonly string[], about: string): number[] {
+function weigh(lines: readonly string[], about: string, longest: number): number[] {
   const wanted = new Set([...contentWords(about), ...(about.match(/\d{2,}/g) ?? [])]);
   const held = lines.map(line => [...new Set(wordsOnly(line).split(' '))].filter(word => wanted.has(word)));
   const counts = new Map<string, number>();
-  for (const word of held.flat()) counts.set(word, (counts.get(word) ?? 0) + 1);
-  const crowded = held.map(words => words.filter(word => counts.get(word)! > CROWD));
+  const lengths = new Map<string, number>();
+  for (const [index, words] of held.entries()) {
+    for (const word of words) {
+      counts.set(word, (counts.get(word) ?? 0) + 1);
+      lengths.set(word, (lengths.get(word) ?? 0) + lines[index]!.trim().length);
+    }
+  }
+  const crowded = held.map(words => words.filter(word => lengths.get(word)! > longest));
   return held.map((words, index) => {
     // Nobody can read a table without its head.
     if (lines[index]!.includes('columnheader')) return 1;

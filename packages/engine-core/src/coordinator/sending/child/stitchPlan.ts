@@ -5,10 +5,15 @@ import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.
 
 /** The later agent's result, whose plan and deeds begin where the first agent began. */
 export function withEarlierSteps(earlier: ExplorerResult | undefined, last: ExplorerResult): ExplorerResult {
-  const { deeds: ownDeeds = [], moves = [] } = last;
+  const { deeds = [], moves = [] } = last;
   const join = (before: readonly string[] = [], own: readonly string[]) => [...new Set([...before, ...own])];
   const later = earlier?.deeds
-    ? { ...last, deeds: join(earlier.deeds, ownDeeds), moves: join(earlier.moves, moves), ownDeeds }
+    ? {
+        ...last,
+        deeds: join(earlier.deeds, deeds),
+        moves: join(earlier.moves, moves),
+        own: { deeds, moves },
+      }
     : last;
   const [draft, next] = [earlier?.draftTestCase, later.draftTestCase];
   // The agent was asked for the whole plan. What leads to the beginning shows that it wrote it.
@@ -31,7 +36,7 @@ export function withEarlierSteps(earlier: ExplorerResult | undefined, last: Expl
 /** Without what was done before it took over. */
 export function withOwnDeeds(child: ChildState): ChildState {
   const { result } = child;
-  return result?.ownDeeds ? { ...child, result: { ...result, deeds: result.ownDeeds } } : child;
+  return result?.own ? { ...child, result: { ...result, ...result.own } } : child;
 }
 
 /** The agent may begin with what it was told was done. Later on the same step has to be done once more. */

@@ -45,6 +45,16 @@ test('of a long list a judge reads also what a filter should have hidden', async
   expect(pages[0]).toContain('- row: "INV-1100" | "Paid"');
 });
 
+test('of a long list a judge reads all that the check speaks of, wherever it stands', async () => {
+  const entries = Array.from({ length: 1000 }, (_, index) => {
+    const kind = index % 20 === 19 ? 'Refund' : 'Payment';
+    return `  - listitem: ${kind} ${index} by card, with a receipt by mail`;
+  });
+  const own = [{ outline: ['- list:', ...entries].join('\n') }];
+  const { pages } = await tellPages([{ about: 'Every refund is listed', own }]);
+  expect(pages[0]!.match(/Refund/g)).toHaveLength(50);
+});
+
 test('of two long pages that both judge a check, the later one begins with what has changed since', async () => {
   const [before, after] = [{ outline: invoices() }, { outline: invoices(1200), epoch: 1 }];
   const about = 'All other invoices are still open';
