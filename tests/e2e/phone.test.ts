@@ -45,7 +45,8 @@ test.skipIf(!hasAdb())(
     await page.getByRole('textbox', { name: 'Message' }).fill('Check the wishlist of a customer');
     await page.keyboard.press('Enter');
     await page.getByRole('heading', { name: '"Save to wishlist" does nothing' }).waitFor({ timeout: 90_000 });
-    await page.getByRole('button', { name: 'View screenshot' }).waitFor();
+    // The issue is shown at once, and its card only at the end of the test.
+    await page.getByRole('button', { name: 'View screenshot' }).waitFor({ timeout: 90_000 });
     await page.getByRole('button', { name: 'Save test plan' }).click();
     await page.getByRole('link', { name: PLAN }).click();
 
