@@ -2,7 +2,7 @@
 // them apart from decoration, so the page's own interest in them has to.
 import { frameworkHandlerOf, hasInlineHandler, isControl } from '../elements/controls.ts';
 import { onListening } from '../elements/listeners.ts';
-import { namesOf } from '../elements/names.ts';
+import { hasWords, namesOf } from '../elements/names.ts';
 import { parentOf } from '../elements/tree.ts';
 
 export interface NamelessControl {
@@ -97,7 +97,7 @@ export function namelessControls(): NamelessControl[] {
 /** The driver tells of these, but not what an icon makes of them. Without an icon they are nameless for people, too. */
 export function* controlsWithoutName(): Generator<{ control: Element; name: string }> {
   for (const control of document.querySelectorAll('button, a, [role=button]')) {
-    if (hasWords(control) || control.querySelector('[aria-label], [alt]:not([alt=""])')) continue;
+    if (hasWords(control.textContent) || control.querySelector('[aria-label], [alt]:not([alt=""])')) continue;
     // To the driver, the sign that is drawn as an icon is a better name than a title.
     const title = [control, ...control.querySelectorAll('[title]')]
       .map(each => each.getAttribute('title')?.trim())
@@ -140,7 +140,6 @@ function boxesAround(element: Element): Box[] {
 }
 
 const hasText = (element: Element): boolean => /\S/.test(element.textContent);
-const hasWords = (element: Element): boolean => /[\p{L}\p{N}]/u.test(element.textContent);
 
 /** Libraries of icons and components begin all their names in the same way. */
 const PREFIX = /^(?:fa[bslrd]?|icon|ico|bi|mdi|ri|ti|lucide|ui|js|el|ant|mui|chakra)$/i;

@@ -58,6 +58,7 @@ export function weighTurns(): PassingWords[] {
     if (brings || removes) vain.delete(kind);
     else vain.add(kind);
   });
+  // What counts on is the same line with another number. One that is nothing but a number would be gone without it.
   const stays = `${effectWatch.text}\n${last}`;
   const known = linesOf(`${stays}\n${withoutNumbers(stays)}`);
   const passed = new Map<string, PassingWords>();

@@ -2,7 +2,7 @@
 import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
 import { controlAround, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
-import { CELLS, collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { CELLS, collapse, hasWords, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import {
   childrenOf,
@@ -13,7 +13,7 @@ import {
   type Point,
   parentOf,
 } from '../elements/tree.ts';
-import { hasWords, ownWordsOf } from './ownWords.ts';
+import { ownWordsOf } from './ownWords.ts';
 
 /** A point on the target, or what lies on top of it everywhere; neither when it has no visible part. */
 export interface Spot {

@@ -1,15 +1,11 @@
+// Things that can be clicked may hold others, such as a card its buttons. Their own words tell them apart.
 import { isControl, isCustomControl } from '../elements/controls.ts';
+import { hasWords } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import { closest, elementsIn } from '../elements/tree.ts';
 import { HEADING } from './nameFit.ts';
 
 const isEntry = (element: Element): boolean => element.matches('li, [role=treeitem], [role=menuitem]');
-
-export const hasWords = (text: string): boolean => /[\p{L}\p{N}]/u.test(text);
-
-/** Folded menus and words for screen readers are no place to press. */
-const isSeen = (element: Element): boolean =>
-  element.checkVisibility() && new Sight().shows(element) === true;
 
 /** As sections of a menu do, which are called by their button. */
 const beginsWithControl = (entry: Element): boolean => {
@@ -24,6 +20,9 @@ const beginsWithControl = (entry: Element): boolean => {
  * Something is dropped on the words of a folder as well, but in the middle of a card or column, and not on its heading.
  */
 export function ownWordsOf(target: Element, isForDrop = false): Text | undefined {
+  const sight = new Sight();
+  // Folded menus and words for screen readers are no place to press.
+  const isSeen = (element: Element) => element.checkVisibility() && sight.shows(element) === true;
   for (const isOfKind of isForDrop ? [isEntry] : [isEntry, isCustomControl]) {
     if (!isOfKind(target) || ![...elementsIn(target)].some(isOfKind)) continue;
     const texts = document.createTreeWalker(target, NodeFilter.SHOW_TEXT);

@@ -285,6 +285,9 @@ function barBefore(start: Element, around: Element): Element | undefined {
   return nearest && isBar(nearest) ? nearest : undefined;
 }
 
+/** And not only signs, such as "×" or "…". */
+export const hasWords = (text: string): boolean => /[\p{L}\p{N}]/u.test(text);
+
 /** Some fields only have an example in them, such as "0.00". */
 export const tellsName = (name: string): boolean => LETTERS.test(name);
 

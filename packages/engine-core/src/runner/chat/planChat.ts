@@ -71,7 +71,7 @@ function join(turn: PlanTurn, message: Message): Promise<void> {
   const earlier = turn.joining;
   const give = async () => {
     const posted = await postUserMessage(turn.messageHost, message.text, attachments);
-    const text = await keepAccounts(turn, posted, '', earlier);
+    const text = await keepAccounts(turn, posted, { earlier });
     turn.userMessages.push([{ text }, ...(await showFiles(turn, attachments))]);
   };
   const giving = give();
@@ -118,7 +118,7 @@ function showFiles(turn: PlanTurn, attachments: readonly AttachmentMeta[]): Prom
 
 async function answerMessage(chat: PlanChat, given: Message, posted: ChatMessage): Promise<void> {
   const { runtime } = chat;
-  const reading = keepAccounts(chat, posted, chat.openQuestion);
+  const reading = keepAccounts(chat, posted, { question: chat.openQuestion });
   chat.joining = Promise.allSettled([chat.joining, reading]);
   const message = { ...given, text: await reading };
   // By now, the runtime may be at its next turn.

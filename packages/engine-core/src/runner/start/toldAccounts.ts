@@ -32,8 +32,7 @@ export const isUnread = ({ text = '', passwords = [] }: ChatMessage): boolean =>
 export async function keepAccounts(
   turn: PlanTurn,
   posted: ChatMessage,
-  question = '',
-  earlier?: Promise<unknown>,
+  { question = '', earlier }: { question?: string; earlier?: Promise<unknown> },
 ): Promise<string> {
   const { text: written = '' } = posted;
   const { runtime, session } = turn;

@@ -106,7 +106,7 @@ export async function takeAnswersAlong(run: PlanRun, isStillFirst: () => boolean
   for (const secret of found.secrets) runtime.secrets.noteSecret(secret);
   // One after the other: the last one counts.
   for (const answer of found.answers)
-    if (answer.unread) answer.text = await keepAccounts(run, answer.unread, answer.question);
+    if (answer.unread) answer.text = await keepAccounts(run, answer.unread, { question: answer.question });
   if (found.sessionId === session.id || !isStillFirst()) return;
   // Their passwords are named by now, and whatever else looks like one is none.
   for (const message of answersAsMessages(run.answers, session.id))
