@@ -97,7 +97,9 @@ export const fieldTools = {
   offersChoice(before: string): boolean {
     const field = writtenField();
     const list = field && document.getElementById(field.getAttribute('aria-controls') ?? '');
-    const isOpen = field?.ariaExpanded === 'true' || list?.matches('[role=listbox][aria-expanded=true]');
+    // Some fields tell which list is theirs, but not whether it is open.
+    const showsList = list?.matches('[role=listbox]') && list.checkVisibility();
+    const isOpen = field?.ariaExpanded ? field.ariaExpanded === 'true' : showsList;
     // Many searches close with what they were opened for, and never said that they are closed.
     if (!isOpen || !field?.checkVisibility()) return false;
     const value = contentOf(field);

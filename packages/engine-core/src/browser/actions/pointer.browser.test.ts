@@ -248,6 +248,61 @@ const REACHED: Case[] = [
     hits: 'photo',
   },
   {
+    what: 'a person by the picture, not the button that has the only words',
+    html: `<ul><li id="ann" style="display:flex;justify-content:center"><img alt="Ann" width="40" height="40"><button id="unfollow" style="width:200px">Unfollow</button></li></ul>`,
+    line: 'listitem',
+    hits: 'ann',
+  },
+  {
+    what: 'a picture without a name, not the link below it that deletes it',
+    html: `<ul><li id="photo"><img alt="Sea" width="90" height="60" style="display:block"><a href="#" id="delete">Delete</a></li></ul>`,
+    line: 'listitem',
+    hits: 'photo',
+  },
+  {
+    what: 'a picture in the background of its box, not the cross that deletes it',
+    html: `<style>div { cursor: pointer }</style><div id="picture" title="Sea" onclick="" style="background:teal;height:90px;width:90px;text-align:center;line-height:90px"><span id="delete" onclick="">×</span></div>`,
+    line: 'Sea',
+    hits: 'picture',
+  },
+  {
+    what: 'a picture under a caption and a button that only come out under the pointer',
+    html: `<style>#over { opacity: 0; text-align: center } #card:hover #over { opacity: 1 }</style><div id="card" style="position:relative;width:200px;height:100px">
+      <img alt="Sea" width="200" height="100" style="display:block"><div id="over" ${at('inset:0')}><p>By Ann</p><button id="zoom">Zoom</button></div></div>`,
+    line: 'img "Sea"',
+    hits: 'over',
+  },
+  {
+    what: 'a task, not the link beside its box that deletes it',
+    html: `<ul><li id="task" style="width:500px"><label><input type="checkbox" id="box"> Milk</label> <a href="#" id="delete">Delete</a></li></ul>`,
+    line: 'listitem',
+    hits: 'task',
+  },
+  {
+    what: 'an entry by its own words, which follow others that remove it',
+    html: `<ul><li id="bill"><span id="remove" onclick="" style="cursor:pointer">Remove</span> Bill<ul><li>Tea</li></ul></li></ul>`,
+    line: 'listitem',
+    hits: 'bill',
+  },
+  {
+    what: 'the name of an entry, not the arrow that folds it',
+    html: `<style>span { cursor: pointer }</style><ul role="tree"><li role="treeitem"><span id="fold" onclick="">▸</span> <span id="name" onclick="">Drafts</span></li></ul>`,
+    line: 'treeitem',
+    hits: 'name',
+  },
+  {
+    what: 'a row that its cells fill, each of which reacts as well',
+    html: `<style>td { cursor: pointer; padding: 0 }</style><table cellspacing="0"><tr id="row" onclick="" style="cursor:pointer"><td id="mug" onclick="">Mug</td><td onclick="">€9</td></tr></table>`,
+    line: 'row ',
+    hits: 'mug',
+  },
+  {
+    what: 'the button that fills an entry of its own name',
+    html: `<ul><li title="Next page" id="entry" onclick="" style="cursor:pointer;width:32px"><button id="next" style="width:100%;border:0">›</button></li></ul>`,
+    label: 'Next page',
+    hits: 'next',
+  },
+  {
     what: 'the button by which a section of a menu is called',
     html: `<ul><li><button id="guides">Guides</button><ul><li><a href="#first" id="first">First steps</a></li></ul></li></ul>`,
     line: 'listitem',
@@ -256,6 +311,12 @@ const REACHED: Case[] = [
   {
     what: 'the box in a cell that keeps clicks from its row',
     html: `<table style="cursor:pointer"><tr><td id="cell" onclick="event.stopPropagation()" style="width:300px"><input type="checkbox" id="box"><td>Mug</table>`,
+    line: 'cell',
+    hits: 'box',
+  },
+  {
+    what: 'the box in a cell by the picture that is drawn over it',
+    html: `<table><td style="width:300px"><p style="position:relative"><input type="checkbox" id="box"><svg width="18" height="18" ${at('left:0;top:0;pointer-events:none')}></svg></p><td>Mug</table>`,
     line: 'cell',
     hits: 'box',
   },
@@ -428,6 +489,11 @@ const REFUSED: [what: string, html: string, answer: string][] = [
     'a button under a field in the same frame',
     `<p style="position:relative;height:36px"><button id="go">Go</button><input title="Query" ${at('left:0;width:100%;height:30px')}></p>`,
     'button "Go" lies under input "Query"',
+  ],
+  [
+    'a picture under the slide whose turn it is',
+    `<img alt="Go" id="go" ${at('left:0;width:200px;height:90px')}><img alt="Sea" id="sea" ${at('left:0;width:200px;height:90px')}>`,
+    'lies under img',
   ],
   [
     'a button beside a dialog',
@@ -905,7 +971,7 @@ test('a card is dropped into a column that is an entry itself, and not onto its 
 
 test('a card comes over its column with its middle, though it is held at its beginning', async () => {
   await show(`<div role="button" aria-label="Draft" ${at('left:0;top:0;width:200px;height:60px')}><button ${at('left:50px;width:100px;height:60px')}>Open</button></div>
-    <ul aria-label="Done" ${at('left:600px;top:0;width:200px;height:200px')}></ul><script>
+    <ul aria-label="Done" ${at('left:600px;top:0;padding:0;width:200px;height:200px')}></ul><script>
     let start;
     onpointerdown = ({ clientX }) => { start = clientX };
     onpointerup = ({ clientX }) => { document.title = Math.abs(clientX - start - 600) < 100 ? 'Done' : 'beside it' };

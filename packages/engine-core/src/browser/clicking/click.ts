@@ -115,5 +115,5 @@ export function explainObstacle({ name, coveredBy, isGone }: PageAim): string {
   if (isGone) return `${name} has just left the page, so nothing was done. Look at the page again.`;
   return coveredBy
     ? `${name} lies under ${coveredBy}, so nothing was done. Close or move what covers it first.`
-    : `${name} has no visible part, so nothing was done. It may have to be opened or brought up first.`;
+    : `${name} has no visible part of its own, so nothing was done. It may have to be opened or brought up first.`;
 }

@@ -832,8 +832,11 @@ test('what stands around an emptied cell is not what the field holds', async () 
   expect([await page.innerText('tr'), metadata?.valueAfter]).toEqual(['\t95', undefined]);
 });
 
-test('tells that a text only searches a list from which nothing is chosen yet', async () => {
-  await show(`<input aria-label="Field" role="combobox" oninput="this.ariaExpanded = this.value !== ''">`);
+test.each([
+  ['says so', `role="combobox" oninput="this.ariaExpanded = this.value !== ''"`],
+  ['shows it', `aria-haspopup="listbox" aria-controls="offers" oninput="offers.hidden = this.value === ''"`],
+])('tells that a text only searches a list that %s, and nothing is chosen from it yet', async (_, open) => {
+  await show(`<input aria-label="Field" ${open}><ul role="listbox" id="offers" hidden></ul>`);
   for (const pressEnter of [false, true])
     expect((await act('type_text_at', { label: 'Field', text: 'Yes', pressEnter })).metadata?.note).toContain(
       'is open',

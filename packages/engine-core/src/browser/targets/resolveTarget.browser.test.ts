@@ -704,7 +704,7 @@ test('in a drawer that nobody has opened, there is nothing to type into', async 
   const seen = await act('snapshot', { fullSnapshot: true });
   expect(seen.aiSnapshot).toContain('[looks=hidden]');
   const { metadata } = await act('type_text_at', { ref: refOf(seen, 'textbox "Name"'), text: 'Ada' });
-  expect(metadata?.error).toMatch(/no visible part, so nothing was done/);
+  expect(metadata?.error).toMatch(/no visible part of its own, so nothing was done/);
 });
 
 test('in a dialog whose fields have the ids of those behind it, a label means the field that it stands beside', async () => {

@@ -14,6 +14,7 @@ import {
   findSpot,
   findWord,
   isInFrameOf,
+  isOnPicture,
   isShapeOf,
   type Spot,
   visibleBoxes,
@@ -206,7 +207,7 @@ export async function guardPress(): Promise<boolean> {
     if (!(control ?? element).isConnected && placeOf(pressed ?? hit) === place) return true;
     if (!control) {
       const isPart = isWithin(hit, boxDrawnFor(element) ?? element) || isWithin(element, hit);
-      const isBehind = isInFrameOf(element, hit) || isShapeOf(hit, element);
+      const isBehind = isInFrameOf(element, hit) || isShapeOf(hit, element) || isOnPicture(hit, element);
       return !pressed && (isPoint || isPart || isBehind);
     }
     // A page may have put a new copy in the place of the control.

@@ -1,8 +1,8 @@
 // Where to press so that the press reaches what it is meant for.
 import { isStowed } from '../capture/outOfSight.ts';
 import { nextFrame, now } from '../changes/time.ts';
-import { controlAround, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
-import { CELLS, collapse, hasWords, isTextField, labelsOf, textOf } from '../elements/names.ts';
+import { controlAround, customControlAround, isControl } from '../elements/controls.ts';
+import { collapse, isTextField, labelsOf, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import {
   childrenOf,
@@ -13,7 +13,7 @@ import {
   type Point,
   parentOf,
 } from '../elements/tree.ts';
-import { ownWordsOf } from './ownWords.ts';
+import { pressableAround, pressedPartOf } from './pressedPart.ts';
 
 /** A point on the target, or what lies on top of it everywhere; neither when it has no visible part. */
 export interface Spot {
@@ -49,9 +49,11 @@ export async function bringIntoReach(target: Element, patience: number, isForDro
   }
 }
 
-function bodyOf(target: Element, isForDrop: boolean): Element {
+function bodyOf(target: Element, isForDrop = false): Element {
   const isShown = (each: Element) => each.getClientRects().length > 0;
-  const around = ownWordsOf(target, isForDrop)?.parentElement;
+  const { own, instead } = pressedPartOf(target, isForDrop);
+  if (instead) return bodyOf(instead);
+  const around = own instanceof Text ? own.parentElement : own;
   // Pages scroll to elements alone, and the first one further in stands beside the words.
   if (around === target)
     return [...elementsIn(target)].find(each => !each.firstElementChild && isShown(each)) ?? target;
@@ -89,33 +91,39 @@ const placeOf = (element: Element): string => JSON.stringify(element.getBounding
 
 /** Looks at the window as it is. */
 export function findSpot(whole: Element, isForDrop = false): Spot {
-  const words = ownWordsOf(whole, isForDrop);
-  const onWords = words && spotOnWords(whole, words);
-  if (onWords) return onWords;
-  const core = coreOf(whole);
-  if ([core, ...labelsOf(core)].every(isStowed)) return {};
-  const target = boxDrawnFor(core) ?? core;
+  const { own, instead, others = [] } = pressedPartOf(whole, isForDrop);
+  const onPart = instead ? findSpot(instead) : own && spotOnOwn(whole, own);
+  // A switch may hide the real box under itself.
+  if (onPart && !(onPart.coveredBy && isWithin(onPart.coveredBy, whole))) return onPart;
+  if ([whole, ...labelsOf(whole)].every(isStowed)) return {};
+  const target = boxDrawnFor(whole) ?? whole;
   let cover: Element | undefined;
   let second: Point | undefined;
   for (const point of pointsOf(target)) {
     const hit = elementAt(point);
     if (!hit) continue;
-    if (reaches(hit, target) || spreadsOver(hit, target, point)) return { point };
-    // Other controls inside the target are better avoided: the middle of a table row may be its delete button.
-    if (isWithin(hit, target)) second ??= point;
-    else cover ??= hit;
+    const isOther = others.some(each => isWithin(hit, each));
+    if (!isOther && (reaches(hit, target) || spreadsOver(hit, target, point))) return { point };
+    // Other controls inside the target are better avoided: the middle of a table row may be its delete button. Where one of them
+    // fills it, or cells do, people press nothing else.
+    if (!isWithin(hit, target)) cover ??= hit;
+    else if (!isOther || others.length === 1 || !controlAround(hit)) second ??= point;
   }
   if (second) return { point: second };
   return cover ? coverOn(target, cover) : {};
 }
 
-/** Nothing where the words only come out under the pointer, and somewhere else: people press on the rest then. */
-function spotOnWords(target: Element, words: Text): Spot | undefined {
-  const point = firstWordIn(words);
+/** Nothing where it only comes out under the pointer, and somewhere else: people press on the rest then. */
+function spotOnOwn(target: Element, part: Text | Element): Spot | undefined {
+  const point = (part instanceof Text && firstWordIn(part)) || middleOf(part);
   const hit = point && elementAt(point);
   if (!hit) return undefined;
-  if (isWithin(hit, target) || spreadsOver(hit, target, point)) return { point };
-  const isShown = words.parentElement!.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  const other = isWithin(hit, target) && pressableAround(hit, target);
+  // Many boxes are a picture over the real one, which takes the press.
+  if (isWithin(hit, target)) return !other || other.matches('input') ? { point } : undefined;
+  if (spreadsOver(hit, target, point)) return { point };
+  const around = part instanceof Text ? part.parentElement! : part;
+  const isShown = around.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   return isShown ? coverOn(target, hit) : undefined;
 }
 
@@ -145,34 +153,6 @@ function showsNothing(element: Element): boolean {
   const isEmpty = [...element.childNodes].every(node => !(node instanceof Text) || node.data.trim() === '');
   const isPlain = /^(?:transparent|rgba\(.*, 0\))$/.test(backgroundColor) && backgroundImage === 'none';
   return isEmpty && isPlain && element.matches('div, span, section, ul, nav, header, main');
-}
-
-/** An entry of a menu may hold nothing but a link, and only the link reacts. */
-function coreOf(target: Element): Element {
-  let core: Element | undefined;
-  for (const element of elementsIn(target.shadowRoot ?? target)) {
-    if (!isControl(element)) continue;
-    if (core) return target;
-    core = element;
-  }
-  return core && standsFor(core, target) ? core : target;
-}
-
-/**
- * A picture that reacts itself may hold nothing but a button as well, which deletes it. Cells and entries of a menu that do
- * not are no more than what stands in them, and a cell often reacts only to keep clicks on its box from the row.
- */
-function standsFor(control: Element, whole: Element): boolean {
-  const text = textOf(control);
-  if (text !== textOf(whole)) return false;
-  const isCell = whole.matches(CELLS);
-  const reacts = isCustomControl(whole);
-  if (!reacts && (isCell || (whole.matches('li') && control.matches('a') && hasWords(text)))) return true;
-  if (!isCell && !hasWords(text) && (reacts || isControl(whole))) return false;
-  const { top, bottom } = control.getBoundingClientRect();
-  const { y, height } = whole.getBoundingClientRect();
-  const middle = y + height / 2;
-  return !showsHand(whole) || (top <= middle && middle <= bottom);
 }
 
 /** Some pages hide a real box, draw another around or beside it, and tie the two together by nothing but a script. */
@@ -210,7 +190,7 @@ function reaches(hit: Element, target: Element): boolean {
   if (!pressed && isInFrameOf(target, hit)) return true;
   // The hint or the chosen value may lie under the field of such a list. A button there cannot be pressed.
   if (pressed && !meant && isInFrameOf(pressed, target)) return true;
-  if (!pressed && isShapeOf(hit, target)) return true;
+  if (!pressed && (isShapeOf(hit, target) || isOnPicture(hit, target))) return true;
   // A target that lets presses through to its plain surroundings is dead, and the press shows it. Or it stands in a list
   // that takes them.
   const isAround = !pressed || isWithin(target, pressed);
@@ -220,6 +200,17 @@ function reaches(hit: Element, target: Element): boolean {
 /** Apps lay the real input, unseen, over a button of their own looks, and people's clicks reach it. */
 const isUnseenUpload = (hit: Element): boolean =>
   hit.matches('input[type="file"]') && getComputedStyle(hit).opacity === '0';
+
+/** Galleries lay a box with captions and buttons over a picture, which often only comes out under the pointer. */
+export function isOnPicture(hit: Element, picture: Element): boolean {
+  // Another picture is the slide whose turn it is.
+  if (!picture.matches('img') || hit.matches('img')) return false;
+  if (customControlAround(hit) !== customControlAround(picture)) return false;
+  // What is smaller stands in that box, and may do something else.
+  const [over, under] = [hit.getBoundingClientRect(), picture.getBoundingClientRect()];
+  const difference = Math.max(Math.abs(over.width - under.width), Math.abs(over.height - under.height));
+  return difference <= FRAME_WIDTH;
+}
 
 /**
  * In a drawing a caption does not stand in its box, but after it in the same group. Editors of diagrams lay a clear shape
@@ -342,6 +333,14 @@ export function findWord(text: Element): Spot | undefined {
     return hit && reaches(hit, text) ? { point } : undefined;
   }
   return undefined;
+}
+
+/** Icons are often characters of a font. */
+function middleOf(part: Text | Element): Point {
+  const range = document.createRange();
+  range.selectNode(part);
+  const { x, y, width, height } = insideWindow(range.getBoundingClientRect());
+  return { x: x + width / 2, y: y + height / 2 };
 }
 
 /** The rest of a text may be cut off, or stand in other lines. */
