@@ -136,6 +136,21 @@ test('every import keeps to the architecture', () => {
   expect(found).toEqual([]);
 });
 
+test('the window opens without waiting for the agent engine', () => {
+  const loaded = new Set(['src/main/window.ts']);
+  const found: string[] = [];
+  for (const file of loaded) {
+    // Types are gone by then, and `import()` loads later.
+    const code = readCode(file).replace(/^import type .*?;$|\bimport\(/gms, '');
+    for (const specifier of specifiersIn(code)) {
+      const path = importedFile(file, specifier) ?? '';
+      if (isInside(path, 'packages/engine-core')) found.push(`${file} imports ${specifier}`);
+      else if (sourceFiles.includes(path)) loaded.add(path);
+    }
+  }
+  expect(found).toEqual(['src/main/ipc/extension.ts imports @zorvanta/engine-core/extensionFolder']);
+});
+
 /** Lower layers first. Screens link to each other through `routePaths.ts`. */
 const PAGE_LAYERS = ['src/ui/kit', 'src/ui/parts', 'src/ui/screens', 'src/ui/shell'];
 

@@ -1,7 +1,15 @@
 // Finds the Chromium that the window, the agents' browser and the tests use.
-import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createRequire } from 'node:module';
-import { basename, delimiter, join } from 'node:path';
+import { basename, delimiter, dirname, join } from 'node:path';
 
 const NAMES = {
   linux: [
@@ -71,14 +79,33 @@ export function needsPackagedBrowser(settings = '/proc/sys', isRoot = process.ge
 function driversOwn() {
   if (needsPackagedBrowser()) return undefined;
   try {
-    const program = createRequire(import.meta.url)('playwright-core').chromium.executablePath();
-    // A download that was broken off may have left the program without the rest.
-    const [folder] = /^.*chromium-\d+/.exec(program) ?? [];
-    return runs(program) && (!folder || existsSync(join(folder, 'INSTALLATION_COMPLETE')))
-      ? program
-      : undefined;
+    const require = createRequire(import.meta.url);
+    // To load the driver would hold up each start, and double the host's memory. So its answer lies beside it, where it
+    // goes with that version.
+    const note = join(dirname(require.resolve('playwright-core/package.json')), '.own-chromium');
+    const setting = String(process.env.PLAYWRIGHT_BROWSERS_PATH);
+    const [notedSetting, noted] = existsSync(note) ? readFileSync(note, 'utf8').split('\n') : [];
+    if (notedSetting === setting && isWhole(noted)) return noted;
+    const program = require('playwright-core').chromium.executablePath();
+    if (!isWhole(program)) return undefined;
+    keep(note, `${setting}\n${program}`);
+    return program;
   } catch {
     return undefined;
+  }
+}
+
+/** A download that was broken off may have left the program without the rest. */
+function isWhole(program) {
+  const [folder] = /^.*chromium-\d+/.exec(program) ?? [];
+  return runs(program) && (!folder || existsSync(join(folder, 'INSTALLATION_COMPLETE')));
+}
+
+function keep(note, text) {
+  try {
+    writeFileSync(note, text);
+  } catch {
+    // Whoever may not write there waits for the driver each time.
   }
 }
 

@@ -8,11 +8,12 @@ import { findChromium, missingChromium, needsPackagedBrowser } from './findChrom
 /** The driver learns only at its start where its browsers lie. */
 const FIND = `
   const { findChromium, borrowsBrowser } = await import(${JSON.stringify(import.meta.resolve('./findChromium.mjs'))});
-  const { chromium } = (await import('playwright-core')).default;
   const { PATH } = process.env;
   const found = Object.fromEntries(['darwin', 'win32', 'linux'].map(name => [name, findChromium({ PATH }, name)]));
   const borrows = borrowsBrowser({}, 'darwin');
-  console.log(JSON.stringify({ ...found, borrows, own: chromium.executablePath() }));
+  const asksDriver = Object.keys((await import('node:module')).createRequire('/').cache).length > 0;
+  const { chromium } = (await import('playwright-core')).default;
+  console.log(JSON.stringify({ ...found, borrows, asksDriver, own: chromium.executablePath() }));
 `;
 
 it("prefers the driver's own Chromium on a Mac alone, and only a whole one", () => {
@@ -34,13 +35,21 @@ it("prefers the driver's own Chromium on a Mac alone, and only a whole one", () 
   const chromium = program(join(folder, 'chromium'));
   const chrome = program(join(folder, 'chrome.exe'));
   const { own, ...users } = find();
-  expect(users).toEqual({ darwin: chromium, win32: chrome, linux: chromium, borrows: true });
+  expect(users).toEqual({
+    darwin: chromium,
+    win32: chrome,
+    linux: chromium,
+    borrows: true,
+    asksDriver: true,
+  });
 
   program(own);
   expect(find()).toEqual({ ...users, own });
   const [installation] = /^.*chromium-\d+/.exec(own)!;
   writeFileSync(join(installation, 'INSTALLATION_COMPLETE'), '');
-  expect(find()).toEqual({ ...users, own, darwin: own, borrows: false });
+  const whole = { ...users, own, darwin: own, borrows: false };
+  expect(find()).toEqual(whole);
+  expect(find(), 'the next start need not load the driver').toEqual({ ...whole, asksDriver: false });
 }, 60_000);
 
 // Windows lets only some users make links.

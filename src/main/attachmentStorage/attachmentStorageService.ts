@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { access, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
-import { type AttachedFile, within } from '@zorvanta/engine-core';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AttachedFile } from '@zorvanta/engine-core';
 import { type AttachmentMeta, attachmentCategoryOf, textIn } from '@zorvanta/shared-types';
 import type { AuthStore } from '../authStore.ts';
 import { whenFree } from '../busyFiles.ts';
@@ -96,7 +97,10 @@ export class AttachmentStorageService {
       console.error(`[AttachmentStorage] Background R2 upload failed for ${id}:`, error);
     });
     // A plan that is made with the file takes its address along to whoever else runs it. What agents upload needs none.
-    const copy = file.sessionId === UPLOADS ? undefined : await within(COPY_PATIENCE_MS, upload);
+    const copy =
+      file.sessionId === UPLOADS
+        ? undefined
+        : await Promise.race([upload, pause(COPY_PATIENCE_MS, undefined, { ref: false })]);
     return { ...meta, ...copy };
   }
 
