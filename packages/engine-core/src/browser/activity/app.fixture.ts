@@ -1,5 +1,6 @@
 // A small application for the tests of this folder. It reacts to its buttons in the ways that applications do.
-import { createServer } from 'node:http';
+import { createHash } from 'node:crypto';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -59,6 +60,7 @@ const PAGE = `<!doctype html><title>Reactions</title><style>
 export async function startTestApp(
   pages: Record<string, string> = {},
 ): Promise<{ url: string; close: () => void }> {
+  const listeners = new Set<ServerResponse>();
   const server = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://app');
     await pause(Number(searchParams.get('ms')));
@@ -71,7 +73,14 @@ export async function startTestApp(
     else if (pathname.endsWith('.csv')) response.setHeader('content-disposition', 'attachment');
     else if (pathname.endsWith('.js')) response.setHeader('content-type', 'text/javascript');
     else response.setHeader('content-type', 'text/html; charset=utf-8');
-    if (pathname === '/written') {
+    if (pathname === '/news') {
+      listeners.add(response);
+      response.setHeader('content-type', 'text/event-stream').flushHeaders();
+    } else if (pathname === '/tell') {
+      response.end();
+      await pause(300);
+      for (const listener of listeners) listener.write('data: Liked\n\n');
+    } else if (pathname === '/written') {
       response.setHeader('content-type', 'text/event-stream').flushHeaders();
       for (const word of ['', ...'What people wait for'.split(/(?= )/)]) {
         await pause(500);
@@ -81,6 +90,20 @@ export async function startTestApp(
     } else if (pathname === '/part.js')
       response.end(`document.querySelector('#text').textContent = 'Shown 1'`);
     else response.end(pages[pathname] ?? (pathname === '/next' ? '<h1>The next page</h1>' : PAGE));
+  });
+  server.on('upgrade', ({ headers }, stream) => {
+    const key = `${headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+    const accepted = createHash('sha1').update(key).digest('base64');
+    stream.write(
+      `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accepted}\r\n\r\n`,
+    );
+    stream.on('error', () => {});
+    stream.on('data', async ([, length]: Buffer) => {
+      // Nobody answers a chat that only says that somebody types.
+      if ((length! & 127) === 'typing'.length) return;
+      await pause(900);
+      stream.write(Buffer.from([0x81, 2, ...Buffer.from('OK')]));
+    });
   });
   await new Promise<void>(resolve => {
     server.listen(0, '127.0.0.1', resolve);

@@ -90,8 +90,12 @@ export class InputSigns {
   }
 
   /** Sockets have no requests: whatever comes after a message counts as its answer. */
-  asked(socket: object): void {
+  asked(socket: object, isAwaited: boolean): void {
     this.unanswered.add(socket);
+    if (isAwaited) {
+      this.awaited.add(socket);
+      this.askedAt = performance.now();
+    }
     if (!this.hasReacted) this.react();
   }
 

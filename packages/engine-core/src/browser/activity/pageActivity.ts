@@ -1,17 +1,13 @@
-import type { BrowserContext, Download, Page, Request, Response, WebSocket } from 'playwright-core';
+import type { BrowserContext, Download, Request, Response } from 'playwright-core';
 import type { PageEvents } from '../../contracts/browserService.ts';
-import { Rhythm } from '../../inPage/changes/rhythm.ts';
 import { isOfPdfViewer } from '../capture/pdf.ts';
 import { ConsoleErrors } from './consoleErrors.ts';
 import { InputSigns } from './inputSigns.ts';
 import { RecentList } from './recentList.ts';
 import { frameOf, RequestLog, type SentRequest } from './requestLog.ts';
+import { SocketLog } from './socketLog.ts';
 
 const MOST_ITEMS = 20;
-/** Some answers come by sockets word by word, and nothing says which is the last. */
-const NEXT_WORDS_MS = 250;
-/** What is longer is no word, but all there is to show. */
-const LONGEST_WORD = 500;
 const LONGEST_TEXT = 500;
 
 /** Browsers report it as an error of the page, though nothing is wrong. */
@@ -42,6 +38,7 @@ export class PageActivity {
   private readonly console: ConsoleErrors;
   private readonly untold: ReturnType<typeof newLists>;
   private signs = new InputSigns();
+  private readonly sockets = new SocketLog(this.signs);
   private downloads: Download[] = [];
   private lastInput = Number.NEGATIVE_INFINITY;
   /** On the way to another document. What the old one has begun ends when the new one comes. */
@@ -86,10 +83,10 @@ export class PageActivity {
     context.on('dialogclosed', () => this.signs.dialogClosed());
     context.on('download', download => this.refuse(download));
     context.on('page', page => {
-      this.listenToSockets(page);
+      this.sockets.listen(page);
       this.signs.tabOpened(page);
     });
-    for (const page of context.pages()) this.listenToSockets(page);
+    for (const page of context.pages()) this.sockets.listen(page);
   }
 
   /** Signs of an effect from now on. They replace those of the input before. */
@@ -97,6 +94,7 @@ export class PageActivity {
     this.console.listen();
     this.lastInput = performance.now();
     this.signs = new InputSigns();
+    this.sockets.beginInput(this.signs, this.lastInput);
     return this.signs;
   }
 
@@ -111,6 +109,7 @@ export class PageActivity {
     const pending = new RecentList<{ url: string }>(MOST_ITEMS);
     for (const { url, isRoutine } of this.requests.unfinished())
       if (!isRoutine) pending.add({ url: cut(url) });
+    for (const socket of this.sockets.unanswered) pending.add({ url: cut(socket.url()) });
     const lists = Object.entries({ ...this.untold, pendingRequests: pending });
     return Object.fromEntries(
       lists.map(([name, list]) => [name, list.take()]).filter(([, items]) => items!.length > 0),
@@ -125,6 +124,11 @@ export class PageActivity {
   /** Somebody still waits for what the page will show. */
   get isLoading(): boolean {
     return this.requests.unanswered().some(({ isAwaited }) => isAwaited);
+  }
+
+  /** Its server sends what has changed by a stream of events, a little after it has answered whoever changed it. */
+  get hearsNews(): boolean {
+    return this.requests.underWay().some(({ type }) => type === 'eventsource');
   }
 
   /** A page may look complete long before it works. */
@@ -184,20 +188,5 @@ export class PageActivity {
     this.downloads.push(download);
     this.signs.downloads(download);
     download.cancel().catch(() => {}); // It was small and has arrived already, or its page is gone.
-  }
-
-  private listenToSockets(page: Page): void {
-    page.on('websocket', (socket: WebSocket) => {
-      const rhythm = new Rhythm();
-      socket.on('framesent', () => {
-        if (!rhythm.isRoutine(performance.now(), this.lastInput)) this.signs.asked(socket);
-      });
-      socket.on('framereceived', ({ payload }) => {
-        const { signs } = this;
-        if (payload.length > LONGEST_WORD) signs.answered(socket);
-        else setTimeout(() => signs.answered(socket), NEXT_WORDS_MS);
-      });
-      socket.on('close', () => this.signs.answered(socket));
-    });
   }
 }

@@ -1,5 +1,6 @@
 import type { Frame, Page, Request } from 'playwright-core';
 import { Rhythm } from '../../inPage/changes/rhythm.ts';
+import { registrableDomain } from '../../scope/navigationBoundary.ts';
 
 export interface SentRequest {
   method: string;
@@ -170,9 +171,15 @@ export class RequestLog {
 export const isForDocument = (request: Request): boolean =>
   request.isNavigationRequest() && !frameOf(request)?.parentFrame();
 
+/** Its data often come from another port, or from a host of their own. */
+export const isOwnServer = (page: Page, address: string): boolean =>
+  domainOf(page.url()) === domainOf(address);
+
+const domainOf = (address: string): string => registrableDomain(URL.parse(address)?.hostname ?? '');
+
 function isToOwnServer(request: Request): boolean {
-  const page = frameOf(request)?.page().url();
-  return page !== undefined && URL.parse(page)?.origin === URL.parse(request.url())?.origin;
+  const page = frameOf(request)?.page();
+  return page !== undefined && isOwnServer(page, request.url());
 }
 
 const isInAdvance = (request: Request): boolean =>

@@ -41,12 +41,15 @@ const WAYS: Record<string, string> = {
     setTimeout(write, 150, 1) }`,
   'word by word from its server': `fetch('/written?ms=100').then(async ({ body }) => { say('');
     for await (const words of body.pipeThrough(new TextDecoderStream())) shown.textContent += words })`,
-  'while it asks people to wait': `say('Loading orders…'); setTimeout(() => say('Mira is typing…'), 700); setTimeout(done, 1500)`,
+  'by a message to its server, and the answer to that': `socket.send('Go'); socket.onmessage = done`,
+  'while it asks people to wait': `say('Loading orders…'); setTimeout(() => say('Mira is typing…'), 700);
+    setTimeout(() => say('Wird geprüft …'), 1400); setTimeout(done, 2200)`,
 };
 const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react()">Go</button>
   <label>Search <input oninput="react()"></label>
   <label>Sort <select onchange="react()"><option>Name</option><option>Date</option></select></label>
 <script>
+  const socket = new WebSocket('ws://' + location.host);
   const say = text => { shown.textContent = text };
   const done = () => say('What people wait for');
   const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
@@ -89,6 +92,18 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
   let caret;
   addEventListener('click', () => { clearInterval(caret); caret = setInterval(() => {}, 500) });
 </script>`;
+
+/** Tells others that somebody types, and sends what was typed. */
+const CHATTING_PAGE = `<!doctype html><button onclick="socket.send('typing')">Type</button>
+  <button onclick="socket.send('Hello')">Send</button><p id=shown></p>
+<script>
+  const socket = new WebSocket('ws://' + location.host);
+  socket.onmessage = () => { shown.textContent += 'Hello' };
+</script>`;
+
+/** Its server answers with nothing, and tells everybody a little later. */
+const HEARING_PAGE = `<!doctype html><button onclick="fetch('/tell', { method: 'POST' })">Like</button><p id=shown></p>
+<script>new EventSource('/news').onmessage = ({ data }) => { shown.textContent += data }</script>`;
 
 /** Shows at once that it works, and the result when its worker has it. */
 const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Working'; worker.postMessage(700)">Add up</button>
@@ -171,6 +186,8 @@ beforeAll(async () => {
     '/delays': DELAYING_PAGE,
     '/listening': LISTENING_PAGE,
     '/reacting': REACTING_PAGE,
+    '/chatting': CHATTING_PAGE,
+    '/hearing': HEARING_PAGE,
     '/silent': SILENT_PAGE,
     '/copying': COPYING_PAGE,
     '/undoing': UNDOING_PAGE,
@@ -276,6 +293,18 @@ test('nobody waits for clocks, for reports about visitors, for a server without 
   }
 });
 
+test('a chat holds up nobody who types in it, though it answers what is sent', async () => {
+  await act('navigate', { url: `${app.url}/chatting` });
+  const times: number[] = [];
+  for (let time = 1; time <= 5; time += 1) {
+    const start = performance.now();
+    await press('Type');
+    times.push(performance.now() - start);
+    await press('Send');
+  }
+  expect(Math.min(...times)).toBeLessThan(1500);
+});
+
 test('an answer is seen that comes after a second without a word, and a timer that brings none is waited for once', async () => {
   await act('navigate', { url: `${app.url}/silent` });
   expect((await press('Ask')).aiSnapshot).toContain('Result');
@@ -294,6 +323,12 @@ test('what a page takes back while the agent waits is told, and not waited for a
   const start = performance.now();
   expect((await press('Take it')).aiSnapshot).toContain('In your clipboard');
   expect(performance.now() - start).toBeLessThan(1000);
+});
+
+test('what the server tells everybody after its answer is seen', async () => {
+  await act('navigate', { url: `${app.url}/hearing` });
+  for (const shown of ['Liked', 'LikedLiked', 'LikedLikedLiked'])
+    expect((await press('Like')).aiSnapshot).toContain(`: ${shown}`);
 });
 
 test('a message that shows how long it stays can still be used', async () => {

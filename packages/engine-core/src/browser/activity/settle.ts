@@ -121,7 +121,8 @@ async function settle(
     const left: number = owesAnswer && performance.now() < start + WORK_LIMIT_MS ? Math.max(time, 1) : time;
     if (signs.download || page.isClosed() || left <= 0) break;
 
-    const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
+    const mayStillChange = !signs.hasReacted || session.activity.hearsNews;
+    const patience: number = expectsEffect && !hasChanged && mayStillChange ? left : 0;
     const rest: Rest | undefined = await Promise.race([comeToRest(page, patience, left), signs.next]);
     owesAnswer = !rest;
     if (!rest) continue;

@@ -29,6 +29,12 @@ test.each<[string, OutlineNode[], OutlineNode[], string[]]>([
     [],
   ],
   [
+    'nothing where only the box around it has gone',
+    [{ role: 'row', ref: 'e1', children: [{ role: 'generic', name: 'Select', ref: 'e2', children: [one] }] }],
+    [{ role: 'row', ref: 'e1', children: [one] }],
+    [],
+  ],
+  [
     'a state and a text',
     page(one, two, three),
     page(one, item('e12', 'Two', { checked: true }), item('e13', '3')),

@@ -68,7 +68,8 @@ function compareLists(old: Nodes, now: Nodes, depth: number, page: Nodes): Lines
     for (const line of changes) lines.push(line);
   }
   endRun();
-  return lines;
+  // Where only the box around them is another one, there is nothing to tell.
+  return lines.every(line => SAYS_UNCHANGED.test(line)) ? NO_LINES : lines;
 }
 
 function isReordered(earlier: Map<string, OutlineNode>, later: Map<string, OutlineNode>): boolean {
@@ -76,6 +77,7 @@ function isReordered(earlier: Map<string, OutlineNode>, later: Map<string, Outli
   return [...earlier.keys()].filter(key => later.has(key)).some((key, index) => key !== inNewOrder[index]);
 }
 
+const SAYS_UNCHANGED = /^ *- \[\d+ unchanged\]$/;
 const FEW_GONE = 3;
 const ENTRIES = new Set(['row', 'listitem', 'article', 'option', 'treeitem', 'menuitem', 'link']);
 

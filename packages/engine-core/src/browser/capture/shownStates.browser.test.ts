@@ -112,6 +112,12 @@ test.each<[what: string, html: string, lines: string[]]>([
     ['- generic [looks=selected]: Open', '- link "1" [current=page]:'],
   ],
   [
+    'which chips are chosen where only a layer of colour tells, and no field that is in use',
+    `<style>span, p { position: relative } i { position: absolute; inset: 0; background: blue; opacity: 0 } .selected i { opacity: 0.1 }</style>
+     <div><span class="selected"><i></i>Mon</span> <span><i></i>Tue</span></div><p class="selected"><i></i>Car <input></p><p><i></i>Plate <input></p>`,
+    ['- generic [looks=selected]: Mon'],
+  ],
+  [
     'no box to tick that is called selected and is not, nor a text that a field hides as greyed out',
     `<style>.menu li { cursor: pointer } .menu li + li { cursor: default }</style>
      <p><input type="radio" class="is-selected"><input><input></p><ul class="menu"><li>Copy</li><li style="opacity:0">Undo</li></ul>`,

@@ -274,7 +274,10 @@ function looksUnlike(entry: Element, other: Element): boolean | undefined {
   if (entry.localName !== other.localName) return undefined;
   if (lookOf(entry) !== lookOf(other)) return true;
   const [inside, otherInside] = [entry.firstElementChild, other.firstElementChild];
-  return inside !== null && otherInside !== null && looksUnlike(inside, otherInside);
+  if (inside === null || otherInside === null) return false;
+  // Some have a layer of colour in every entry, and only that of the chosen one shows. Fields show theirs while in use.
+  const hasOwnLayer = getComputedStyle(inside).opacity !== getComputedStyle(otherInside).opacity;
+  return (hasOwnLayer && !holdsField(entry)) || looksUnlike(inside, otherInside);
 }
 
 /** All that sets a chosen entry apart. */

@@ -20,8 +20,10 @@ const LOADING = [
   'cargando|carregando|caricamento|загрузка|読み込み中|加载中|載入中|로딩',
 ].join('|');
 /** Without dots it may be the state of an order. */
-const WORKING =
-  'searching|saving|sending|processing|working|typing|thinking|generating|uploading|signing in|lädt|laden|suchen|speichern';
+const WORKING = [
+  'searching|saving|sending|checking|processing|working|typing|thinking|generating|uploading|signing in',
+  'lädt|laden|suchen|speichern|wird (?:ge|ver|über)|enregistrement|traitement|(?:保存|送信|処理|確認)中',
+].join('|');
 /** "Mira is typing…" */
 const WHO = '(?:\\S[^.…]{0,20} is )?';
 /** Alone, or with what is on its way: "Loading orders…". */
