@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
+import { sizeOf } from '@zorvanta/engine-core/browser';
 import { type Adb, PhoneUnreachableError } from './adb.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 
@@ -75,20 +76,58 @@ export function viewsIn(dump: string): View[] {
 }
 
 function elementsIn(dump: string): ScreenElement[] {
-  const elements = viewsIn(dump).flatMap(view => readElement(view) ?? []);
-  return elements.map(element => {
-    const { text, label, checked, selected, clickable } = element;
+  const all = viewsIn(dump).flatMap(view => readElement(view) ?? []);
+  const marks = all.filter(isMark);
+  const elements = all.filter(element => !marks.includes(element));
+  const kinds = new Map(marks.map(mark => [markedBy(mark, elements), mark.type]));
+  // What stands in a button within a field is the button's.
+  const owners = new Map(elements.map(part => [part, controlsAround(part.rect!, elements)[0]]));
+  const named = elements.map(element => {
+    const { type, text, label, rect, checked, selected, clickable, enabled, inPage } = element;
+    const isField = type!.endsWith('EditText') && !inPage;
+    if (label || (text && !isField)) return element;
+    const parts = elements.filter(part => part !== element && owners.get(part) === element);
+    if (isField) {
+      // Icons in a field are described, and below its middle stands what is wrong with it.
+      const isName = (part: ScreenElement) =>
+        part.text && !part.label && part.rect!.y < rect!.y + rect!.height / 2;
+      return { ...element, label: parts.find(isName)?.text };
+    }
+    const kind = kinds.get(element);
     const isState = checked !== undefined || (selected && clickable);
-    return isState && !text && !label ? { ...element, label: wordsInRow(element, elements) } : element;
+    if (isState && !kind) return { ...element, label: wordsInRow(element, elements) };
+    if (!kind && !(clickable && enabled === false)) return element;
+    const words = parts.flatMap(part => part.text || part.label || []);
+    return { ...element, type: kind ?? type, label: words.join(', ') };
   });
+  const isRepeated = ({ text, clickable, rect }: ScreenElement) =>
+    text && !clickable && controlsAround(rect!, named).some(({ label }) => label === text);
+  return named.filter(element => !isRepeated(element));
 }
+
+/** Apps made with Compose have the words of a control in its parts, and an empty part tells what kind it is of. */
+const isMark = ({ type, text, label, clickable }: ScreenElement): boolean =>
+  /\.(?:(?:Radio)?Button|CheckBox)$/.test(type!) && !text && !label && !clickable;
+
+/** A small control within another one may lie in its middle, where the mark has its own. */
+const markedBy = ({ rect }: ScreenElement, elements: readonly ScreenElement[]): ScreenElement | undefined =>
+  controlsAround(rect!, elements).find(control => sizeOf(control.rect!) >= sizeOf(rect!));
+
+/** The smallest one first. */
+const controlsAround = (rect: Rectangle, elements: readonly ScreenElement[]): ScreenElement[] =>
+  elements
+    .filter(each => each.clickable && isMidIn(rect, each.rect!))
+    .toSorted((one, other) => sizeOf(one.rect!) - sizeOf(other.rect!));
+
+/** Many apps take taps on all of the screen, to put the keyboard away. No row is as many times as high as its box. */
+const GROUND_HEIGHTS = 10;
 
 /** A switch or a box mostly stands beside its words, and a tab around them. Nothing else tells it from the others. */
 function wordsInRow(box: ScreenElement, elements: readonly ScreenElement[]): string {
   const { y, height } = box.rect!;
-  const rows = elements
-    .flatMap(({ clickable, rect }) => (clickable && isMidIn(box.rect!, rect!) ? rect! : []))
-    .toSorted((one, other) => one.height - other.height);
+  const rows = controlsAround(box.rect!, elements)
+    .map(({ rect }) => rect!)
+    .filter(row => row.height < GROUND_HEIGHTS * height);
   for (const row of [...rows, { x: 0, y, width: Number.POSITIVE_INFINITY, height }]) {
     const parts = elements.filter(({ rect }) => isMidIn(rect!, row));
     const words = parts.flatMap(({ text }) => text || []);
@@ -116,20 +155,25 @@ function readElement({ told: values, isLeaf, isInPage }: View): ScreenElement | 
   // An empty field says what it asks for.
   const text = told('text') === hint ? '' : told('text');
   const label = told('content-desc') || hint;
+  const isPlain = told('class') === 'android.view.View';
+  // In apps made with Compose, what is chosen already takes no taps.
+  const isControl = is('clickable') || is('checkable') || (isPlain && is('selected'));
   // What has no parts and no words may be a picture. A row has its words in its parts, and takes taps beside them.
-  const says = text || label || ['checkable', 'focused', 'clickable', 'scrollable'].some(is);
+  const says = text || label || isControl || is('focused') || is('scrollable');
   if (!says && !isLeaf) return undefined;
+  // Apps made with Flutter have no other texts.
+  const isText = isPlain && label && !text && !isControl && !isInPage;
   return {
-    type: told('class'),
-    app: told('package'),
-    text,
+    type: isText ? 'android.widget.TextView' : told('class'),
+    text: isText ? label : text,
     label,
+    app: told('package'),
     rect: { x: left, y: top, width: right - left, height: bottom - top },
     ...(is('focused') && { focused: true }),
     ...(is('checkable') && { checked: is('checked') }),
     ...(is('selected') && { selected: true }),
     ...(!is('enabled') && { enabled: false }),
-    ...(is('clickable') && { clickable: true }),
+    ...(isControl && { clickable: true }),
     ...(is('scrollable') && { scrollable: true }),
     ...(isInPage && { inPage: true }),
   };

@@ -25,6 +25,8 @@ test('a screen reads like a page, in the words of Android and of iOS', () => {
     { type: 'XCUIElementTypeButton', label: 'Pay', name: 'Pay', enabled: false, rect: at(40) },
     { type: 'android.view.ViewGroup', clickable: true, rect: at(50) },
     { type: 'android.view.View', label: 'Help', clickable: true, rect: at(50) },
+    { type: 'Button', label: 'Home', name: 'Home', value: '1', rect: at(60) },
+    { type: 'Button', label: 'Cart', name: 'Cart', value: '2 items', rect: at(60) },
   ]);
   expect(shown.snapshotKind).toBe('full');
   expect(shown.aiSnapshot!.split('\n')).toEqual([
@@ -34,6 +36,8 @@ test('a screen reads like a page, in the words of Android and of iOS', () => {
     '- switch "News" [checked]',
     '- button "Pay" [disabled]',
     '- button "Help"',
+    '- button "Home" [selected]',
+    '- button "Cart": 2 items',
   ]);
 });
 

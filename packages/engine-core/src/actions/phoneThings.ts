@@ -36,19 +36,26 @@ function thingOf(element: ScreenElement): Thing | undefined {
   if (!area || UNSEEN.test(type)) return undefined;
   const role = ROLES.find(([ending]) => ending.test(type))?.[1] ?? (element.clickable ? 'button' : 'text');
   const called = tidy(label || name);
-  return FIELDS.includes(role)
-    ? { role, area, element, name: called, value: tidy(text || value) }
-    : { role, area, element, name: tidy(text) || called || tidy(value), value: '' };
+  if (FIELDS.includes(role)) return { role, area, element, name: called, value: tidy(text || value) };
+  const shown = tidy(text) || called || tidy(value);
+  // On an iPhone, the tab "Cart" holds "2 items".
+  const holds = role === 'button' && value !== CHOSEN && tidy(value) !== shown;
+  return { role, area, element, name: shown, value: holds ? tidy(value) : '' };
 }
+
+/** The value of an iPhone's switches that are on, and of its buttons that are chosen. */
+const CHOSEN = '1';
 
 const tidy = (text: unknown): string =>
   String(text ?? '')
     .replace(/\s+/g, ' ')
     .trim();
 
-/** iPhones tell the state of a switch as its value. */
 const isOn = ({ role, element }: Thing): boolean =>
-  element.checked === true || (role === 'switch' && element.value === '1');
+  element.checked === true || (role === 'switch' && element.value === CHOSEN);
+
+const isChosen = ({ role, element }: Thing): boolean =>
+  element.selected === true || (role === 'button' && element.value === CHOSEN);
 
 export const isControl = ({ role, element }: Thing): boolean =>
   !['text', 'img'].includes(role) || !!element.clickable;
@@ -64,7 +71,7 @@ export function nodesOf(things: readonly Thing[]): OutlineNode[] {
         name,
         ...(value && { text: value }),
         ...(isOn(thing) && { checked: true }),
-        ...(element.selected && { selected: true }),
+        ...(isChosen(thing) && { selected: true }),
         ...(element.enabled === false && { disabled: true }),
       },
     ];
