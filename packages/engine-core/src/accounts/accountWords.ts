@@ -1,5 +1,6 @@
 // The words by which people speak of accounts, a row for each language, so that a language is learned in one place. Forms, links
 // and requests are known by them. What a sentence means they do not tell. All of them are insides of patterns.
+import { matcherOf } from '../reading/negation.ts';
 
 interface Words {
   password: string;
@@ -117,6 +118,10 @@ export const ACCOUNT_WORDS = Object.fromEntries(KINDS.map(kind => [kind, wholeWo
 export const SECRET_NAME = new RegExp(
   String.raw`${ACCOUNT_WORDS.password}|${ACCOUNT_WORDS.key}|pass ?(?:word|code|phrase|wort)|kennwort|(?<!\p{L})(?:pass|pin|t?otp|secret|token|(?:api|access)[- ]?key|licen[cs]e key|(?:security|access|recovery|backup|verification) code|heslo)(?!\p{L})`,
   'iu',
+);
+
+export const SIGN_OUT = matcherOf(
+  '(?:log|sign)(?:ging|ing)?[ _-]?(?:out|off)|abmelden|ausloggen|(?:se )?déconnecter|déconnexion|cerrar (?:la )?sesión|esci|disconnetti|sair|выйти|выход|uitloggen|afmelden|logga ut|log(?:g)? u[dt]|wyloguj(?: się)?|odhlásit(?: se)?|çıkış(?: yap)?|ログアウト|サインアウト|退出登录|登出|로그아웃',
 );
 
 /** What a field is called that takes the login. */

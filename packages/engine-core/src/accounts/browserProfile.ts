@@ -1,5 +1,5 @@
 // A project's saved sign-in: kept at the end of one session, and brought into the next.
-import type { ChatSession, SessionConfig } from '@zorvanta/shared-types';
+import { type ChatSession, credentialNameKey, type SessionConfig } from '@zorvanta/shared-types';
 import type { ProjectProfile, StorageState } from '../contracts/browserService.ts';
 import type { BaseDeps } from '../contracts/runtime.ts';
 import type { CredentialSummary } from '../contracts/services.ts';
@@ -59,8 +59,8 @@ export function areOfOne(
   credentials: readonly (string | undefined)[],
   accounts: readonly CredentialSummary[] = [],
 ): boolean {
-  const people = credentials.flatMap(name => (name ? signedInAs(name, accounts).account : []));
-  return new Set(people).size <= 1;
+  const people = credentials.flatMap(name => (name ? signedInAs(name, accounts) : []));
+  return new Set(people.map(({ account = '', login = account }) => credentialNameKey(login))).size <= 1;
 }
 
 /**

@@ -33,9 +33,9 @@ export class TypedValues {
   readonly _capturedTypedInputs: CapturedTypedInput[] = [];
   /** Behind a stored one the browser may hold a sign-in worth keeping. With one of its own, the agent may have registered. */
   latestPassword: 'stored' | 'own' | undefined;
-  /** Whom stored passwords have signed in: accounts by their names, and others by their logins. */
+  /** Whom stored passwords may have signed in, by the names of accounts and by the logins that were typed with them. */
   readonly people = new Set<string>();
-  #latestLogin: string | undefined;
+  #latestLogin: { login?: string; isStored?: boolean } = {};
   /**
    * Who has signed in by the latest stored password, if no stored account has that login. Whole teams of test users have one
    * password, and the project keeps it for the first of them.
@@ -48,8 +48,8 @@ export class TypedValues {
     if (value === undefined) return;
     const isStored = matchesLoginCredentialIdentity(value, config);
     const source = describeSource(call, response, isStored);
-    if (isStored) this.#latestLogin = undefined;
-    else if (isEmailLike(value) || LOGIN_FIELD.test(source.fieldIdentity ?? '')) this.#latestLogin = value;
+    if (isStored || isEmailLike(value) || LOGIN_FIELD.test(source.fieldIdentity ?? ''))
+      this.#latestLogin = { login: value, isStored };
     append(this._capturedTypedInputs, { value, source });
     response.verbatimInputSource = source;
     if (!this._capturedTypedValues.includes(value)) append(this._capturedTypedValues, value);
@@ -61,10 +61,12 @@ export class TypedValues {
       this.latestPassword = 'stored';
       // It takes the place of what was typed there before.
       if (typeof credentialName === 'string' && isLoginAlone({ name: credentialName }))
-        this.#latestLogin = undefined;
-      this.unstoredLogin = this.#latestLogin;
-      const person = this.unstoredLogin ?? credentialName;
-      if (typeof person === 'string') this.people.add(person);
+        this.#latestLogin = {};
+      const { login, isStored } = this.#latestLogin;
+      this.unstoredLogin = isStored ? undefined : login;
+      // Where people share a password, that of one signs in another, who may be stored as well.
+      for (const person of [login, this.unstoredLogin ?? credentialName])
+        if (typeof person === 'string') this.people.add(person);
     } else if (kindOf(actionName) === 'write' && isPasswordField({ inputType: response.inputType })) {
       this.latestPassword = 'own';
     }

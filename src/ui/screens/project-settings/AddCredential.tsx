@@ -30,8 +30,8 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
     ({ secret: _, ...shown }) => shown,
   );
   const rolesId = useId();
-  const { secret } = typed;
-  const [login, role] = [typed.login.trim(), typed.role.trim()];
+  // Whoever copies a password mostly copies the blank behind it, too.
+  const [login, role, secret] = [typed.login.trim(), typed.role.trim(), typed.secret.trim()];
   const isTeam = scope === 'team';
   // An account without a role goes by its login, unless another one is called so.
   const name = role || nameForLogin(login, credentials);
@@ -61,7 +61,7 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
       <h3 className={styles.addTitle}>Add credential</h3>
       <SaveForm
         onSave={save}
-        canSave={login !== '' && secret.trim() !== '' && (!isTeam || role !== '')}
+        canSave={login !== '' && secret !== '' && (!isTeam || role !== '')}
         label={isTeam ? 'Add' : 'Save'}
       >
         {(pool.canAdminister || pool.items.length > 0) && (

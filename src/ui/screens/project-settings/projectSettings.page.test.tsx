@@ -345,7 +345,7 @@ test('a team account goes to the service alone, and a failure is told where it w
   await expect.element(main.getByText(/team · 1 account/)).toBeVisible();
   const puts = service.requests.filter(({ method }) => method === 'PUT');
   expect(puts.map(({ body }) => body)).toEqual(
-    Array(2).fill({ name: 'admin', login: 'ben', secret: ' secret ' }),
+    Array(2).fill({ name: 'admin', login: 'ben', secret: 'secret' }),
   );
   expect(await getPlatform().data.credentials.list({ projectId: 'p1' })).toEqual([]);
 });

@@ -56,7 +56,7 @@ export function buildLeftoversSection({ platform }: Pick<RunnerSession, 'platfor
 export const buildKeptSignInSection = ({ beganAs }: { beganAs?: string }): string =>
   section(
     'YOUR BROWSER HAS BEEN HERE BEFORE',
-    `- An earlier test has left it signed in as ${beganAs ? `"${beganAs}"` : 'whoever it needed'}. That may have ended, or end at any moment: where the app wants you to sign in again, do so and repeat the step. Only if it happens again is it a defect.`,
+    `- An earlier test has left it signed in as ${beganAs ? `"${beganAs}"` : 'whoever it needed'}. That may have ended, or end at any moment: where the app takes you for a guest, or wants you to sign in again, do so and repeat the step. Only if it happens again is it a defect.`,
     '- If the plan does not say who is meant, and this account lacks what a step uses, sign in as the listed one that has it before you judge the step, and say so in its note.',
     '- If the plan tests the sign-in itself, sign out first: who is signed in already has not tried it.',
     '- A cookie notice, a tour or a hint that was closed then does not come again, and a step that only closes it is done.',

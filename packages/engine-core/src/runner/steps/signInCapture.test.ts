@@ -28,7 +28,8 @@ const next = (stepIndex: number) => ['signal_step', { stepIndex }] as const;
 
 /** A passed run with these actions, which begins its first step. `saved` is what the plan has become meanwhile. */
 async function runWith(actions: readonly (readonly [string, object])[], saved = PLAN, plan = PLAN) {
-  const runner = newRunner({ plan, pages: PAGES });
+  const config = { loginCredentialIdentities: ['zoe@shop.test'] };
+  const runner = newRunner({ plan, pages: PAGES, config });
   const { computerUseService } = runner.runtime.baseDeps;
   const profiles: ProjectProfile[] = [];
   const cookie = { name: 'session', value: '1', domain: 'shop.test', path: '/' };
@@ -39,7 +40,11 @@ async function runWith(actions: readonly (readonly [string, object])[], saved = 
   run.mayKeepProfile = true;
   run.mayLearnSignIn = true;
   // Somebody else signs in as what the account is called.
-  run.accounts = [{ name: 'Ada (2)', login: 'Ada' }, { name: 'Ada' }];
+  run.accounts = [
+    { name: 'Ada (2)', login: 'Ada' },
+    { name: 'Ada' },
+    { name: 'Zoe', login: 'zoe@shop.test' },
+  ];
   await runner.call('signal_step', { stepIndex: 1 });
   for (const [name, args] of actions) await runner.call(name, { ...args });
   const stepResults = [1, 2].map(stepIndex => ({ stepIndex, status: 'passed' as const }));
@@ -54,6 +59,11 @@ test.each<[what: string, actions: (readonly [string, object])[], accounts: strin
     'signs in as a colleague, who has the same password',
     [['type_text_at', { label: 'E-mail', text: 'bea@shop.test' }], ENTER, click('Sign in')],
     ['bea@shop.test'],
+  ],
+  [
+    'signs in as a colleague, who has an account of her own with the same password',
+    [['type_text_at', { label: 'E-mail', text: 'zoe@shop.test' }], ENTER, click('Sign in')],
+    [],
   ],
   [
     'has the login from a credential of its own, and others may have the same password',

@@ -1,5 +1,6 @@
 // What later runs of the project gain from this one's sign-in.
 import type { TestPlanRecord } from '@zorvanta/shared-types';
+import { SIGN_OUT } from '../../accounts/accountWords.ts';
 import { accountOfSetup } from '../../accounts/authPrepass.ts';
 import {
   computeLoginBlockEnd,
@@ -13,7 +14,6 @@ import { hasSucceeded } from '../../actions/typedValues.ts';
 import { kindOf } from '../../contracts/actionKinds.ts';
 import type { ToolCall, ToolCallContext, ToolCallResult } from '../../contracts/loop.ts';
 import { messageOf } from '../../errors/errorText.ts';
-import { matcherOf } from '../../reading/negators.ts';
 import { textOf } from '../../reading/words.ts';
 import { isCredentialAction } from '../../tools/browserTools.ts';
 import { isPassive } from '../evidence/observations.ts';
@@ -38,10 +38,6 @@ interface SignIn {
 }
 
 export const signInOf = ownNotes<SignIn>(() => ({ steps: new Set(), account: '', hasSignedOut: false }));
-
-const SIGN_OUT = matcherOf(
-  '(?:log|sign)(?:ging|ing)?[ _-]?(?:out|off)|abmelden|ausloggen|(?:se )?déconnecter|déconnexion|cerrar (?:la )?sesión|esci|disconnetti|sair|выйти|выход',
-);
 
 export function recordSignIn(
   run: PlanRun,
