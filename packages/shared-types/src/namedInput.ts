@@ -52,18 +52,46 @@ export function withAccountNamed(step: PlanStep): PlanStep {
   return isNamed ? step : { ...step, text: namingInput(step.text, account) };
 }
 
+/** What a text without checks is a check of. */
+export const checkIn = (text: string): string => text.replace(/^\s*verify\s+/i, '').trim();
+
+/**
+ * Whether it says nothing but its checks, of which its text repeats one. Of two lines that say the same, people change one and
+ * forget the other, so nobody is shown that text.
+ */
+export function isCheckAlone(step: PlanStep): boolean {
+  if (step.type !== 'verify') return false;
+  const plain = (text = '') => /^(?:that )?(.*?)\.?$/s.exec(checkIn(text).toLowerCase())![1];
+  const said = plain(deedOf(step));
+  return step.criteria?.some(({ check }) => !said || plain(check) === said) ?? false;
+}
+
 /** A step as models read and write it. */
 export interface ToldStep extends Omit<PlanStep, 'fileAssets'> {
   /** Names. */
   files?: string[];
 }
 
-/** For models that may change the step: of two places that tell its input they would change one and forget the other. */
+/**
+ * For models that may change the step: of two places that tell its input or its check they would change one and forget the
+ * other. `withText` is the way back.
+ */
 export function toldStep({ fileAssets, ...step }: PlanStep): ToldStep {
   const { verbatimInput, verbatimInputSource: _, ...others } = step;
   const isInText = verbatimInput && containsWhole(step.text, verbatimInput);
   const files = fileNamesOf({ fileAssets });
-  return { ...(isInText ? others : step), ...(files.length > 0 && { files }) };
+  const isCheck = step.text === step.criteria?.[0]?.check;
+  return {
+    ...(isInText ? others : step),
+    ...(isCheck && { text: '' }),
+    ...(files.length > 0 && { files }),
+  };
+}
+
+/** A step that says nothing but its checks is called by the first of them. */
+export function withText<Step extends Pick<PlanStep, 'text' | 'criteria'>>(step: Step): Step {
+  const [first] = step.criteria ?? [];
+  return step.text || !first ? step : { ...step, text: first.check };
 }
 
 /** "Enter it under Latest news" does not name the text "test". */

@@ -67,21 +67,22 @@ function placeOf(
   wanted: readonly PlanStep[],
   places: readonly number[],
 ): number {
-  const isLook = ({ type }: PlanStep) => type === 'verify';
   const last = places.findLastIndex((place, other) => other < index && place >= 0);
   const start = (places[last] ?? -1) + 1;
   const next = places.findIndex((place, other) => other > index && place >= start);
-  const end = places[next] ?? wanted.length;
+  // What stands now between the two neighbours that are still there, what stood there, and what of that led to the check.
+  const now = wanted.slice(start, places[next]);
+  const then = before.slice(last + 1, next < 0 ? undefined : next);
   const lead = before.slice(last + 1, index);
-  const looks = wanted.slice(start, end).filter(isLook);
-  const looksBefore = before.slice(last + 1, next < 0 ? undefined : next).filter(isLook);
-  const own = looks.length === looksBefore.length && looks[lead.filter(isLook).length];
-  if (own) return wanted.indexOf(own);
-  let deeds = lead.filter(step => !isLook(step)).length;
-  let place = start;
-  for (; deeds > 0 && place < end; place++) if (!isLook(wanted[place]!)) deeds -= 1;
-  return place;
+
+  const looks = now.filter(isLook);
+  const own = looks.length === then.filter(isLook).length && looks[lead.filter(isLook).length];
+  if (own) return start + now.indexOf(own);
+  const behindDeeds = [0, ...now.flatMap((step, place) => (isLook(step) ? [] : place + 1))];
+  return start + (behindDeeds[lead.filter(step => !isLook(step)).length] ?? now.length);
 }
+
+const isLook = ({ type }: PlanStep): boolean => type === 'verify';
 
 /** What an edit leaves out stays as it is, and an empty value takes the old one away. */
 const withoutOldValues = (step: PlanStep): PlanStep => ({

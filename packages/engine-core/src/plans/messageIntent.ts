@@ -31,7 +31,7 @@ export async function classifyRunnerMessage(
   call: Pick<SmallQuestion, 'model' | 'meter' | 'abortSignal'>,
 ): Promise<RunnerMessageIntent> {
   const prompt = buildRunnerMessageIntentPrompt(text, steps);
-  const answer = await askForText({ ...call, prompt, maxOutputTokens: 20, timeoutMs: 10_000 }).catch(
+  const answer = await askForText({ ...call, prompt, maxOutputTokens: 20, timeoutMs: 30_000 }).catch(
     () => '',
   );
   return /\bedit\b/i.test(answer) && !/\bexplore\b/i.test(answer) ? 'edit' : 'explore';

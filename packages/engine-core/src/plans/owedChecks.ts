@@ -5,11 +5,18 @@ import { z } from 'zod';
 import type { PlanRequest } from '../contracts/explorer.ts';
 import { askForAnswer, escapeMarkup, quoteForModel, type SmallQuestion } from '../llm/askForAnswer.ts';
 import { ends, plainWords } from '../reading/words.ts';
+import { stepOfChecks } from './planCriteria.ts';
 
 export type Asker = Pick<SmallQuestion, 'model' | 'meter' | 'abortSignal'>;
 
 const SCHEMA = z.object({
   missing: z.array(z.string()).describe('Checks, each copied letter by letter. Mostly none'),
+  // Without usable places, the checks are wanted all the same.
+  places: z
+    .array(z.number())
+    .optional()
+    .catch(undefined)
+    .describe('For each missing check, the number of the step behind which it has to be met'),
   warnings: z.array(z.string()).optional().describe('What proves nothing, copied letter by letter'),
   faulty: z.array(z.number()).optional().describe('Numbers of steps that expect a defect. Mostly none'),
   forbidden: z
@@ -19,8 +26,10 @@ const SCHEMA = z.object({
 });
 
 export interface PlanReading {
-  /** What the user wants checked and the plan does not check: steps for its end, in the user's own words. */
+  /** What the user wants checked and the plan does not check: steps in the user's own words. */
   owed: PlanStep[];
+  /** The plan with them. */
+  whole: PlanStep[];
   /** Steps that pass as long as the app is broken. */
   faulty: PlanStep[];
   /** Steps that would do what the user forbids, in every run. */
@@ -34,10 +43,10 @@ export async function readOwedChecks(
   request: PlanRequest,
 ): Promise<PlanReading> {
   const messages = [...new Set(request.texts)].filter(text => text.trim());
-  if (messages.length === 0) return { owed: [], faulty: [], forbidden: [] };
+  if (messages.length === 0) return { owed: [], whole: [...steps], faulty: [], forbidden: [] };
   const prompt = buildQuestion(steps, { ...request, texts: messages });
-  const answer = await askForAnswer({ ...asker, prompt, schema: SCHEMA, timeoutMs: 20_000, maxRetries: 1 });
-  const { missing, warnings = [], faulty = [], forbidden = [] } = SCHEMA.parse(answer);
+  const answer = await askForAnswer({ ...asker, prompt, schema: SCHEMA, timeoutMs: 45_000, maxRetries: 1 });
+  const { missing, places = [], warnings = [], faulty = [], forbidden = [] } = SCHEMA.parse(answer);
   const written = ` ${plainWords(messages.join('\n'))} `;
   const held = steps.flatMap(({ text, criteria = [] }) => [text, ...criteria.map(({ check }) => check)]);
   const known = new Set(['', ...held.map(plainWords)]);
@@ -47,18 +56,24 @@ export async function readOwedChecks(
     known.add(words);
     return isOwn;
   };
-  const owed = [
-    ...warnings.filter(isNew).map(text => ({ type: 'action' as const, text })),
-    ...missing
-      .filter(isNew)
-      .map(text => ({ type: 'verify' as const, text, criteria: [{ check: text, strict: true }] })),
-  ];
+  const notes = warnings.filter(isNew).map(text => ({ type: 'action' as const, text }));
+  // What a later step takes away again would never be met at the end.
+  const checks = missing.map((check, index) => ({
+    step: isNew(check) ? stepOfChecks([{ check, strict: true }]) : [],
+    behind: steps[(places[index] ?? 0) - 1] ?? steps.at(-1),
+  }));
+  const whole = steps.flatMap(step => [
+    step,
+    ...(step === steps.at(-1) ? notes : []),
+    ...checks.flatMap(check => (check.behind === step ? check.step : [])),
+  ]);
   const { defects = [] } = request;
   const isFaulty = ({ type }: PlanStep, place: number) =>
     defects.length > 0 && type === 'verify' && faulty.includes(place + 1);
   const isForbidden = ({ type }: PlanStep, place: number) =>
     type !== 'verify' && forbidden.includes(place + 1);
-  return { owed, faulty: steps.filter(isFaulty), forbidden: steps.filter(isForbidden) };
+  const owed = [...notes, ...checks.flatMap(({ step }) => step)];
+  return { owed, whole, faulty: steps.filter(isFaulty), forbidden: steps.filter(isForbidden) };
 }
 
 const MOST_CHARS = 6000;

@@ -56,7 +56,11 @@ test.each([
   ['Open the menu. Check that it has three entries', 'it has three entries'],
   ['Klicke auf "Senden" und prüfe, dass die Nachricht erscheint', 'die Nachricht erscheint'],
   ['Cliquez sur « Envoyer » et vérifiez que le message apparaît', 'le message apparaît'],
+  ['Click "Send"\nExpected result: the message is gone', 'the message is gone'],
+  ['Then I see "Message sent"', '"Message sent"'],
+  ['Prüfen, ob drei Artikel im Warenkorb sind', 'drei Artikel im Warenkorb sind'],
   ['Check "Gift wrap" and make sure to save', undefined],
+  ['If you see a cookie notice, close it', undefined],
   ['Click "Send"', undefined],
   ['Enter the given message: “Please confirm that it has arrived”', undefined],
 ])('%s: expects %s', (text, expected) => {

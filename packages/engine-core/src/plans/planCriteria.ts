@@ -1,6 +1,6 @@
 // The checks of a plan on their way to the model, and its grades on their way back. Grades name their check by the number
 // that the plan printed; models miscount, and then the text that they repeat tells which check they mean.
-import { isStrict, type PlanCriterion, type PlanStep } from '@zorvanta/shared-types';
+import { checkIn, isStrict, type PlanCriterion, type PlanStep, withText } from '@zorvanta/shared-types';
 import { resolveTokens, type TokenValues } from '../ground/textTokens.ts';
 import { textCarriesNegationOrAbsenceMarker } from '../reading/absence.ts';
 import { textOf, unifyQuotes, wordsOnly } from '../reading/words.ts';
@@ -20,21 +20,26 @@ export function criteriaOf(
 ): readonly PlanCriterion[] {
   if (step?.type !== 'verify') return [];
   if (step.criteria?.length) return step.criteria;
-  return [{ check: step.text.replace(/^\s*verify\s+/i, '').trim(), strict: true }];
+  return [{ check: checkIn(step.text), strict: true }];
 }
+
+/** A step that says nothing else. */
+export const stepOfChecks = (criteria: PlanCriterion[]): PlanStep =>
+  withText({ text: '', type: 'verify', criteria });
 
 /** Nobody looks at the checks of a step that does something: they get one of their own behind it. */
 export function withOwnChecks(step: PlanStep): PlanStep[] {
   const { criteria = [], ...deed } = step;
-  const [first] = criteria;
-  if (step.type === 'verify' || !first) return [step];
-  return [deed, { text: first.check, type: 'verify', criteria }];
+  return step.type === 'verify' || criteria.length === 0 ? [step] : [deed, stepOfChecks(criteria)];
 }
 
 const MAKES_SURE = new RegExp(
   [
     '(?:make sure|ensure|assure[rz]?[- ]vous|assure[- ]toi|asegúrate|asegúrese|stellen? sie sicher|stelle? sicher)(?:,? (?:that|dass|que|de que))?(?! (?:to|not to) )',
-    '(?:verify|check|confirm|see|expect|prüfen? sie|prüfe?|überprüfe?|vérifie[rz]?|comprueb[ae]|verifi[cq]u?[ae]),? (?:that|dass|que)',
+    '(?:verify|check|confirm|see|expect|prüfen? sie|(?:über)?prüfe?n?|sicherstellen|vérifie[rz]?|comprueb[ae]|comprobar|verifi[cq]u?[ae]r?),? (?:that|whether|dass|ob|que|si)',
+    '(?<=(?:^|[.\\n])\\s*(?:(?:then|and|now) )?)(?:you|we|i) (?:should |can |will )?(?:now )?see',
+    // As lists of test cases have it.
+    '(?:expected(?: results?| outcome)?|erwartet(?:es ergebnis)?|résultat attendu|resultado esperado) ?:',
   ]
     .map(verbs => `(?<!\\p{L})${verbs}(?!\\p{L})`)
     .join('|'),

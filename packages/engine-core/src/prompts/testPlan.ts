@@ -17,7 +17,7 @@ export const buildTestPlanPromptSection = ({ isMobile = false } = {}): string =>
     '- "setup" steps lead to where the test begins, "action" steps are the test, "verify" steps check it.',
     '- Each choice, value, click and confirmation is a step of its own. What belongs to one control is one step: "Type lamp and press Enter", "Type Par and choose Paris from the list". So are signing in, when it is not what you test, and the plain fields of one form, with their values.',
     !isMobile && '- A step that puts a file into the app names it: "Attach invoice.pdf".',
-    '- A verify step has one criterion. The step says where to look, `check` what must be true there, best of what the test itself has created or changed.',
+    '- A verify step has one criterion. The step only says where to look, `check` what must be true there, best of what the test itself has created or changed.',
     !isMobile &&
       '- Where you have loaded the page anew, and what the test brings about had been kept, the plan ends with that: after all other checks a step "Load the page anew", and one check that it is still so.',
     '- Expect what is right. Where the app is wrong, the check asks for the correct value, and the plan fails until the app is mended. Never make a fault the expectation.',

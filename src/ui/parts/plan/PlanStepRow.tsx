@@ -1,4 +1,5 @@
 import {
+  isCheckAlone,
   type PlanStep,
   type ProjectFileRecord,
   type TestPlanV2StepResult,
@@ -50,17 +51,19 @@ export function PlanStepRow(props: PlanStepRowProps) {
       <StepMark state={isOutdated ? 'none' : state} />
       <span className={styles.number}>{place + 1}.</span>
       <div className={styles.words}>
-        <span className={styles.text}>
-          {step.authRole === 'login' ? (
-            signInTitle(account?.role ?? typedCredentialRole(step))
-          ) : (
-            <FileChipsText
-              text={textWithInput(step)}
-              fileAssets={step.fileAssets}
-              files={props.projectFiles}
-            />
-          )}
-        </span>
+        {!isCheckAlone(step) && (
+          <span className={styles.text}>
+            {step.authRole === 'login' ? (
+              signInTitle(account?.role ?? typedCredentialRole(step))
+            ) : (
+              <FileChipsText
+                text={textWithInput(step)}
+                fileAssets={step.fileAssets}
+                files={props.projectFiles}
+              />
+            )}
+          </span>
+        )}
         {account && <AccountState account={account} projectId={projectId} onAdded={accounts.reload} />}
         {isCheck && <CriteriaList criteria={criteria} result={result} />}
         {hasFailed && <StepFailures result={result} isOutdated={isOutdated} />}

@@ -1,7 +1,15 @@
 // What becomes of a plan's steps when somebody has rewritten their text. The text does not show all of a step: its account and
 // what runs have learned stay with the line that the step has become.
-import { criteriaOf, filesOf, findNamedFiles, withFilesOfText, withNamedFiles } from '@zorvanta/engine-core';
 import {
+  criteriaOf,
+  filesOf,
+  findNamedFiles,
+  stepOfChecks,
+  withFilesOfText,
+  withNamedFiles,
+} from '@zorvanta/engine-core';
+import {
+  checkIn,
   fileNamesOf,
   hasInputBelow,
   isProjectFileAsset,
@@ -71,14 +79,13 @@ export function matchEditedSteps(editedText: string, oldSteps: readonly PlanStep
     if (isOnlyNumber) return [];
     const old = origin && withAccountNamed(origin.step);
     const merge = (written: ParsedStep) => withFiles(mergeParsedStep(written, old), now.files);
-    const merged = isDeed(now, old) ? [merge({ ...now, criteria: [] }), newCheck(now)] : [merge(now)];
+    const merged = isDeed(now, old)
+      ? [merge({ ...now, criteria: [] }), stepOfChecks(alignCriteria(now.criteria))]
+      : [merge(now)];
     return old ? merged : merged.map(step => withFilesOfText(step, known));
   });
   return findNamedFiles(edited, known);
 }
-
-/** As it is checked where a step has nothing but its text. */
-const checkIn = (text: string): string => criteriaOf({ type: 'verify', text })[0]!.check;
 
 /** Who leaves the lines alone means the same files. Those of the project stand in the text. */
 function withFiles(step: PlanStep, files: string[]): PlanStep {
@@ -93,13 +100,12 @@ const DEED =
   /^(?:click|press|tap|type|enter|write|fill|select|choose|pick|set|put|turn|switch|toggle|submit|send|open|go|navigate|visit|reload|refresh|log (?:in|out)|sign (?:in|out)|upload|drag|move|copy|scroll|search|add|create|make|rename|change|edit|clear|remove|delete|archive|undo|save|close)\b/i;
 
 /** Agents change nothing at steps that check. What is to be done stays a step of its own, and the checks come behind it. */
-const isDeed = ({ text, inferredType, criteria }: ParsedStep, old: PlanStep | undefined): boolean =>
-  criteria.length > 0 && (old ? old.type !== 'verify' : inferredType !== 'verify' && DEED.test(text));
+const isDeed = (now: ParsedStep, old: PlanStep | undefined): boolean =>
+  now.criteria.length > 0 &&
+  !hasOnlyChecks(now) &&
+  (old ? old.type !== 'verify' : now.inferredType !== 'verify' && DEED.test(now.text));
 
-function newCheck({ criteria }: ParsedStep): PlanStep {
-  const checks = alignCriteria(criteria);
-  return { text: checks[0]!.check, type: 'verify', criteria: checks };
-}
+const hasOnlyChecks = ({ text, criteria }: ParsedStep): boolean => text === criteria[0]?.line;
 
 const isUntouched = (now: ParsedStep, shown: ParsedStep): boolean =>
   JSON.stringify(now) === JSON.stringify(shown);
@@ -142,6 +148,10 @@ const hasWordsOf = (text: string, part: string): boolean => {
 // ---- Merging
 
 export function mergeParsedStep(now: ParsedStep, old: PlanStep | undefined): PlanStep {
+  if (hasOnlyChecks(now)) {
+    const before = old?.type === 'verify' ? old : undefined;
+    return { ...before, ...stepOfChecks(alignCriteria(now.criteria, before?.criteria)) };
+  }
   if (!old || !hasInputBelow(old)) return mergeWords(now, old);
   const { text, verbatimInput } = readInputBelow(now.text);
   const { verbatimInput: before, verbatimInputSource: _, ...others } = old;

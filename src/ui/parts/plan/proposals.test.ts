@@ -58,6 +58,22 @@ test('no check hangs on a step that does something, where no run would look at i
   ]);
 });
 
+const shows = (check: string) => [{ check }];
+test.each<[what: string, text: string, newStep: object, expected: object]>([
+  ['words above a check', 'Look', { text: 'Read it' }, { text: 'Read it', criteria: shows('It is €54') }],
+  ['words of a check', 'It is €54', { text: 'It is €36' }, { text: 'It is €36' }],
+  [
+    'a check without words',
+    'It is €54',
+    { criteria: shows('It is €36') },
+    { text: 'It is €36', criteria: shows('It is €36') },
+  ],
+])('a step that says nothing but its check is changed in one place: %s', (_, text, newStep, expected) => {
+  const old: PlanStep = { type: 'verify', text, criteria: shows('It is €54') };
+  const proposal = { stepIndex: 1, action: 'update', newStep: newStep as PlanStep } as const;
+  expect(applyStepProposals([old], proposal)).toEqual([{ type: 'verify', ...expected }]);
+});
+
 test('what the agent does not know of a step stays, and typed words go with the text that named them', () => {
   const stored: PlanStep[] = [
     { type: 'action', text: 'Type "Ann"', verbatimInput: 'Ann', fileAssets: [] },

@@ -1,6 +1,13 @@
 // Changes that an agent proposes to a plan. It names steps by their place, and the plan may have changed since.
 import { withOwnChecks } from '@zorvanta/engine-core';
-import { isRecord, type PlanStep, textWithInput, withInputNamed } from '@zorvanta/shared-types';
+import {
+  isCheckAlone,
+  isRecord,
+  type PlanStep,
+  textWithInput,
+  withInputNamed,
+  withText,
+} from '@zorvanta/shared-types';
 import { isStillMeant } from './editedSteps.ts';
 
 interface StepChange {
@@ -65,20 +72,22 @@ export function applyStepProposals(
 
 const completeStep = (step: PlanStep): PlanStep => ({
   ...step,
-  text: step.text ?? '',
+  text: withText(step).text ?? '',
   type: step.type ?? (step.criteria?.length ? 'verify' : 'action'),
 });
 
 /** What the agent does not name stays: it knows little of a step besides its words. */
 export function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
-  const step = { ...old, ...replacement };
+  const told = isCheckAlone(old) ? { ...old, text: '' } : old;
+  const step = withText({ ...told, ...replacement });
   const isReworded = !replacement.verbatimInput && step.text !== old.text;
   if (isReworded && !isStillMeant(old.verbatimInput, textWithInput(old), step.text)) {
     delete step.verbatimInput;
     delete step.verbatimInputSource;
   }
-  // Who makes an action of a check does not want it any more.
-  if (step.type !== 'verify' && !replacement.criteria) delete step.criteria;
+  // Who makes an action of a check does not want it any more, nor who gives a step that says nothing else other words.
+  const isOther = step.text !== old.text && old.criteria?.length === 1 && isCheckAlone(old);
+  if ((step.type !== 'verify' || isOther) && !replacement.criteria) delete step.criteria;
   const known = new Map(old.criteria?.map(criterion => [criterion.check, criterion]));
   if (step.criteria) {
     step.criteria = step.criteria.map(criterion => ({ ...known.get(criterion.check), ...criterion }));

@@ -1,4 +1,4 @@
-import type { CriterionGrounding, PlanStep } from '@zorvanta/shared-types';
+import type { CriterionGrounding, PlanCriterion, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { matchEditedSteps } from './editedSteps.ts';
 import { readArrows } from './exactValues.ts';
@@ -233,6 +233,22 @@ test.each<[what: string, old: PlanStep, from: string, to: string, edited: PlanSt
   expect(matchEditedSteps(renderStepsText([old]).replace(from, to), [old])).toEqual([edited]);
 });
 
+test.each<[old: PlanStep, shown: string, written: string, ...now: PlanCriterion[]]>([
+  [verify('The total is €5', TOTAL), '• The total is €5', '• The total is €6', { check: 'The total is €6' }],
+  [verify('Verify that the total is €5.', TOTAL), '• The total is €5', '• Open it', { check: 'Open it' }],
+  [
+    verify('Tax', { check: 'Tax', expectedValue: '€1' }),
+    '• Tax → €1',
+    '• Tax → €2\n• Paid',
+    { check: 'Tax', expectedValue: '€2' },
+    { check: 'Paid' },
+  ],
+])('a check that its step only repeats stands there once: %o', (old, shown, written, ...now) => {
+  expect(renderStepsText([old])).toBe(`1. ${shown}`);
+  const criteria = now.map(check => ({ ...check, strict: true }));
+  expect(matchEditedSteps(`1. ${written}`, [old])).toEqual([verify(now[0]!.check, ...criteria)]);
+});
+
 test('an arrow that a check has had all along is no mark', () => {
   const old = verify('Verify it', { check: 'Menu → Save is there' }, { check: 'It is green' });
   const text = renderStepsText([old]).replace('is there', 'has gone').replace('green', 'red');
@@ -324,6 +340,7 @@ test('steps can be moved, removed, and written as people write', () => {
     '  ○ is green',
     '2.5 kg of it',
     '10) [Done] Confirm it',
+    '11.- Pay',
   ].join('\r\n');
   expect(matchEditedSteps(text, PLAN.slice(0, 2))).toEqual([
     action('Start here'),
@@ -336,14 +353,22 @@ test('steps can be moved, removed, and written as people write', () => {
       { check: 'is green\n2.5 kg of it', strict: false },
     ),
     { text: '[Done] Confirm it', type: 'verify', criteria: [] },
+    action('- Pay'),
   ]);
   expect(parseStepsText(' \n')).toEqual([]);
 });
 
 test.each([
-  ['no marks', 'Open the cart\nTake the first lamp,\n  the big one\nVerify the total\n- It is €5'],
-  ['marks', '- Open the cart\n- Take the first lamp,\n  the big one\n- Verify the total\n  - It is €5'],
-])('a list from elsewhere with %s in place of numbers is a plan as well', (_, text) => {
+  ['no numbers', 'Open the cart\nTake the first lamp,\n  the big one\nVerify the total\n- It is €5'],
+  [
+    'each number on a line of its own',
+    '1.\nOpen the cart\n2.\nTake the first lamp,\nthe big one\n3.\nVerify the total\n•\nIt is €5',
+  ],
+  [
+    'marks in place of numbers',
+    '- Open the cart\n- Take the first lamp,\n  the big one\n- Verify the total\n  - It is €5',
+  ],
+])('a list from elsewhere with %s is a plan as well', (_, text) => {
   expect(matchEditedSteps(text, [])).toEqual([
     { text: 'Open the cart', type: 'setup' },
     action('Take the first lamp,\nthe big one'),

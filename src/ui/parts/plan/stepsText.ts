@@ -1,6 +1,7 @@
 // The steps of a plan as a text that people edit, and the way back.
 import {
   fileLinesOf,
+  isCheckAlone,
   isStrict,
   PLAN_STEP_TYPES,
   type PlanCriterion,
@@ -25,10 +26,10 @@ function renderStep(step: PlanStep): string {
   const { type, criteria = [] } = step;
   const text = textWithInput(withAccountNamed(step));
   const checks = (type === 'verify' ? criteria : []).map(
-    criterion => `\n   ${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
+    criterion => `${isStrict(criterion) ? '•' : '○'} ${inOnePiece(renderCheck(criterion))}`,
   );
-  const files = fileLinesOf(step).map(line => `\n   ${line}`);
-  return [inOnePiece(text), ...files, ...checks].join('');
+  const lines = isCheckAlone(step) ? checks : [inOnePiece(text), ...fileLinesOf(step), ...checks];
+  return lines.join('\n   ');
 }
 
 export function renderCheck({ check, expectedValue }: PlanCriterion): string {
@@ -64,7 +65,7 @@ export interface WrittenCriterion {
 }
 
 export interface ParsedStep {
-  /** Without its tag. */
+  /** Without its tag. A step that says nothing but checks has the line of the first. */
   text: string;
   /** With it: the step may have had this word all along. */
   written: string;
@@ -77,7 +78,7 @@ export interface ParsedStep {
 /** "2.5 kg are shown" is no second step. */
 const STEP_LINE = /^\d+[.)](?!\d)\s*(.*)$/s;
 /** Few keyboards have the marks of the rendered text, so a dash or a star does as well. */
-const CHECK_LINE = /^(?:([•○])\s*|[-*]\s+)(\S.*)$/s;
+const CHECK_LINE = /^(?:([•○])\s*|[-*–·▪●]\s+)(\S.*)$/s;
 const TAG = new RegExp(`^\\[(${PLAN_STEP_TYPES.join('|')})\\]\\s*(?=\\S)`, 'i');
 
 /** Lists from elsewhere may have other marks than numbers, or none at all. Their first line shows how a step begins. */
@@ -86,33 +87,39 @@ function beginningIn(lines: readonly string[]): RegExp | undefined {
   return CHECK_LINE.test(lines.find(line => line.trim()) ?? '') ? CHECK_LINE : /^[\p{L}\p{N}"'“„«「(]/u;
 }
 
+/** Whoever copies steps from a page, also from ours, gets each number and mark on a line of its own. */
+const ALONE = /^(\d+[.)]|[•○])[^\S\n]*\n(?=\S)(?!\d+[.)]|[-*–·▪●]\s)/gm;
+
 /** What has neither a number nor a mark continues the line above, and no word is ever left out. */
 export function parseStepsText(text: string): ParsedStep[] {
   const steps: { lines: string[]; files: string[]; checks: { strict: boolean; lines: string[] }[] }[] = [];
-  const lines = text.split(LINE_BREAK);
+  const lines = text.replace(LINE_BREAK, '\n').replace(ALONE, '$1 ').split('\n');
   const beginning = beginningIn(lines);
   for (const line of lines) {
     const step = steps.at(-1);
     const above = step?.checks.at(-1) ?? step;
     const words = line.trim();
     const stepText = STEP_LINE.exec(words)?.[1];
-    const [, mark, check] = CHECK_LINE.exec(words) ?? [];
+    const [, mark, check] = CHECK_LINE.exec(stepText ?? words) ?? [];
+    // "1.- Pay" is how many people number what is to be done.
+    const isCheck = check && !beginsValue(check) && (mark || stepText === undefined);
+    const checks = isCheck ? [{ strict: mark !== '○', lines: [check] }] : [];
     const file = readFileLine(words);
     if (above && line.startsWith(CONTINUED)) above.lines.push(line.slice(CONTINUED.length));
-    else if (stepText !== undefined) steps.push({ lines: [stepText], files: [], checks: [] });
+    else if (stepText !== undefined)
+      steps.push({ lines: checks.length > 0 ? [] : [stepText], files: [], checks });
     else if (step && file !== undefined) step.files.push(...(file ? [file] : []));
     else if (beginning?.test(line)) steps.push({ lines: [check ?? words], files: [], checks: [] });
-    else if (step && check && !beginsValue(check)) step.checks.push({ strict: mark !== '○', lines: [check] });
+    else if (step && checks.length > 0) step.checks.push(...checks);
     else if (above && words) above.lines.push(check ?? words);
     else if (words) steps.push({ lines: [check ?? words], files: [], checks: [] });
   }
-  return steps.map(({ lines, files, checks }) => ({
-    ...readTag(lines.join('\n')),
-    files,
-    criteria: checks.flatMap(({ strict, lines }) =>
+  return steps.map(({ lines, files, checks }) => {
+    const criteria = checks.flatMap(({ strict, lines }) =>
       oneValueEach(lines.join('\n')).map(line => ({ line, strict })),
-    ),
-  }));
+    );
+    return { ...readTag(lines.join('\n') || (criteria[0]?.line ?? '')), files, criteria };
+  });
 }
 
 function readTag(written: string): Omit<ParsedStep, 'criteria' | 'files'> {

@@ -55,3 +55,11 @@ test.each<[what: string, before: PlanCriterion, now: PlanCriterion, gone: string
   expect(changes.map(({ innerHTML }) => innerHTML)).toEqual([`<del>${gone}</del>`, shown]);
   expect(page.getByText(text).elements()).toHaveLength(1);
 });
+
+test('a check that is all of its step stands on the card once, as it was and as it will be', async () => {
+  const seeing = (check: string): PlanStep => ({ text: check, type: 'verify', criteria: [{ check }] });
+  const [before, now] = ['It is €54', 'It is €36'];
+  const proposal = { stepIndex: 1, action: 'update', newStep: seeing(now), stepTexts: [before] };
+  const page = await showProposal([seeing(before)], proposal);
+  for (const text of [before, now]) expect(page.getByText(text).elements()).toHaveLength(1);
+});

@@ -1,4 +1,4 @@
-import { deedOf, isStrict, type PlanStep } from '@zorvanta/shared-types';
+import { deedOf, isCheckAlone, isStrict, type PlanStep } from '@zorvanta/shared-types';
 import { Check, X } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
@@ -80,6 +80,8 @@ export function ProposalCard({ message, isLatest }: CardProps) {
         const old = known[stepIndex - 1];
         const original = action !== 'add' && old?.text === textThen ? old : undefined;
         const before = original ? deedOf(original) : textThen;
+        // Below, the checks that change are told by themselves.
+        const isReworded = before && newSteps[0] && !(original && isCheckAlone(original));
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change.
           <div key={place} className={styles.change}>
@@ -89,7 +91,7 @@ export function ProposalCard({ message, isLatest }: CardProps) {
               </p>
             )}
             {action === 'remove' && <del>{before ?? 'Remove this step'}</del>}
-            {action === 'update' && before && newSteps[0] && before !== textOfNew(newSteps[0], original) && (
+            {action === 'update' && isReworded && before !== deedOf(stepWith(newSteps[0]!, original)) && (
               <del>{before}</del>
             )}
             {action !== 'remove' &&
@@ -124,17 +126,18 @@ const linesOf = ({ criteria = [] }: PlanStep): string[] =>
   criteria.map(criterion => `${renderCheck(criterion)}${isStrict(criterion) ? '' : ' (warning only)'}`);
 
 /** As it will stand in the plan. */
-const textOfNew = (step: PlanStep, original: PlanStep | undefined): string =>
-  deedOf(original ? replaceStep(original, step) : step);
+const stepWith = (step: PlanStep, original: PlanStep | undefined): PlanStep =>
+  original ? replaceStep(original, step) : step;
 
 function NewStep({ step, original }: { step: PlanStep; original: PlanStep | undefined }) {
-  const checks = linesOf(original ? replaceStep(original, step) : step);
+  const whole = stepWith(step, original);
+  const checks = linesOf(whole);
   const dropped = original ? linesOf(original).filter(line => !checks.includes(line)) : [];
   const shown = step.criteria ? checks : [];
   const account = accountRoleChangeLine(step, original);
   return (
     <div>
-      <p>{textOfNew(step, original)}</p>
+      {(shown.length === 0 || !isCheckAlone(whole)) && <p>{deedOf(whole)}</p>}
       {account && <p className={styles.reason}>{account}</p>}
       {shown.length + dropped.length > 0 && (
         <ol className={styles.checks}>

@@ -1,11 +1,13 @@
 // The project's saved plans, as the model reads and changes them.
 import {
   type ChatSession,
+  checkIn,
   fileNamesOf,
   type PlanStep,
   type TestPlanRecord,
   textWithInput,
   toldStep,
+  withText,
 } from '@zorvanta/shared-types';
 import type { z } from 'zod';
 import { withNamedFiles } from '../../plans/planFileAssets.ts';
@@ -71,5 +73,8 @@ export async function findPlan(
   return plan?.projectId === projectId ? plan : undefined;
 }
 
-export const toPlanStep = (step: z.infer<typeof saved_step_schema>): PlanStep =>
-  withNamedFiles({ ...step, type: step.type ?? (step.criteria?.length ? 'verify' : 'action') });
+export function toPlanStep(step: z.infer<typeof saved_step_schema>): PlanStep {
+  // "Verify the total" is none of the things that are to be done.
+  const isCheck = step.criteria?.length || checkIn(step.text) !== step.text.trim();
+  return withNamedFiles({ ...withText(step), type: step.type ?? (isCheck ? 'verify' : 'action') });
+}

@@ -234,6 +234,25 @@ test.each([
   await end();
 });
 
+test('whoever judges whether a defect is gone reads what the saved plan has done', async () => {
+  const read: string[] = [];
+  const child = { ...savedPlan('Run: Cart', 'passed'), startTime: 6 };
+  const { chat, turn, end } = await turnWith(
+    [child],
+    newCoordinator({
+      question: prompt => (prompt.includes('known defect') && read.push(prompt) ? say('GONE') : undefined),
+    }),
+  );
+  turn.isAfterFix = true;
+  const stepResults = [{ stepIndex: 1, status: 'passed', step: { text: 'Pay' }, note: 'Thanks is shown' }];
+  chat.store.runs.set(child.run!.id, { id: child.run!.id, stepResults } as never);
+  const issue = { id: 'i1', projectId: 'p1', status: 'confirmed', title: 'Nobody can pay', url: '' };
+  chat.store.issues.set('i1', { ...issue, createdAt: 5 } as IssueRecord);
+  await chat.answerTo('resolve_issue', { issue_id: 'i1', reason: 'Mended' });
+  expect(read).toEqual([expect.stringContaining('Pay (Thanks is shown)')]);
+  await end();
+});
+
 test('the card tells what is gone, also where the lead agent has settled that itself', async () => {
   const { chat, present, end } = await turnWith(
     [explorer('Cart', { visitedUrls: [cart] }, { startTime: 6 })],

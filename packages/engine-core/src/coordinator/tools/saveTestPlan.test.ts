@@ -201,6 +201,17 @@ test('a model that changes what a step enters does so in one place', async () =>
   ]);
 });
 
+test('so does one that changes a check that is all of its step', async () => {
+  const { store, answerTo } = await begun();
+  const sees = (check: string): PlanStep => ({ text: check, type: 'verify', criteria: [{ check }] });
+  store.plans.set('tp_1', { ...saved, steps: [sees('"Paid" is shown')] });
+  const read = JSON.stringify((await answerTo('load_test_plan', { id: 'tp_1' })).steps);
+  expect(read.match(/Paid/g)).toHaveLength(1);
+  const wanted = JSON.parse(read.replace('Paid', 'Thanks'));
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  expect(store.plans.get('tp_1')?.steps).toContainEqual(sees('"Thanks" is shown'));
+});
+
 test('a check that somebody has typed as the text of a step stays when a model adds another', async () => {
   const { store, answerTo } = await begun();
   store.plans.set('tp_1', { ...saved, steps: [{ text: 'Verify a lamp is listed', type: 'verify' }] });
@@ -256,6 +267,11 @@ test.each([
     args: { title: 'Cart', steps: [pay, { text: 'Look', type: 'verify' }] },
     told: 'Step 2',
   },
+  {
+    fault: 'one that is not even called a check',
+    args: { title: 'Cart', steps: [pay, { text: 'Verify the total' }] },
+    told: 'Step 2',
+  },
 ])('saves nothing for $fault', async ({ args, told }) => {
   const { store, answerTo } = await begun();
   expect(await answerTo('save_test_plan', args)).toEqual({
@@ -300,6 +316,24 @@ test('a new plan has the texts and checks of the user, and no password', async (
     ],
   });
   expect(plan?.steps[2]).not.toHaveProperty('verbatimInput');
+});
+
+test.each([
+  ['where it is met', [1], 1],
+  ['at the end if nobody says where', [null], 2],
+])('a check that the model forgets stands %s', async (_, places, place) => {
+  const badge = 'the badge shows 1';
+  const { store, answerTo } = await begun(prompt =>
+    prompt.includes('that the plan lacks')
+      ? callTool('return_answer', { missing: [badge], places })
+      : undefined,
+  );
+  const text = `Save a plan: take a lamp, ${badge}, empty the cart`;
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  const wanted = [{ text: 'Take a lamp' }, { text: 'Empty the cart' }];
+  const { planId } = await answerTo('save_test_plan', { title: 'Cart', steps: wanted });
+  const texts = store.plans.get(planId as string)?.steps.map(step => step.text);
+  expect(texts).toEqual(['Take a lamp', 'Empty the cart'].toSpliced(place, 0, badge));
 });
 
 const strict: PlanStep = {

@@ -79,29 +79,8 @@ export async function savePlan(
   if (args.id && !stored) {
     return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
   }
-  const written = mapTexts(args.steps, hiderFor(runtime));
-  const attached = durableFileAssetsFromAttachments(filesFor(runtime, wordsOfSteps(written)));
-  const read = await filesOfReadPlans(runtime, session);
-  const drafted = draftedSteps(runtime.turn);
-  // With another file, "the same once more" is not meant to put in the old one.
-  const earlier = stored?.steps ?? [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
-  const files = [...filesOf([...read, ...drafted]), ...attached];
-  const steps = keepStoredFields(written, earlier, files);
-  if (steps.length === 0)
-    return refuse('A plan needs its steps, all of them, also those that stay the same.');
-  const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
-  if (problems.length > 0) return refuse(`Nothing was saved. ${problems.join('. ')}.`);
-
-  const torn = stored && (await refuseDroppedSteps(runtime, steps, stored.steps));
-  if (torn) return refuse(torn);
-
-  // What earlier plans and drafts do besides need not be meant for a new one.
-  const repeated = steps.flatMap(({ text }) => earlier.find(before => before.text === text) ?? []);
-  const fault = faultInFiles(written, stored?.steps ?? repeated, steps, files);
-  if (fault) return refuse(`Nothing was saved. ${fault}`);
-
-  const foreign = await refuseForeignPlaces(runtime, session, steps);
-  if (foreign) return refuse(foreign);
+  const { steps, attached, fault } = await readSteps(runtime, session, args.steps, stored);
+  if (fault !== undefined) return refuse(fault);
 
   const own = await completeSteps(runtime, steps.flatMap(withOwnChecks), stored, others);
   const wanted = stored ? own : withPlace(own, session.config);
@@ -140,6 +119,38 @@ export async function savePlan(
     ...(edits.length > 0 && { proposed: CHECKS_KEPT }),
     ...(keepsSignIn && { tellUser: SIGN_IN_KEPT }),
   });
+}
+
+/** What the model has written, with what it leaves out of earlier steps, or in words for it why that cannot be saved. */
+async function readSteps(
+  runtime: LeadAgent,
+  session: ChatSession,
+  told: PlanStep[],
+  stored: TestPlanRecord | undefined,
+) {
+  const written = mapTexts(told, hiderFor(runtime));
+  const attached = durableFileAssetsFromAttachments(filesFor(runtime, wordsOfSteps(written)));
+  const read = await filesOfReadPlans(runtime, session);
+  const drafted = draftedSteps(runtime.turn);
+  // With another file, "the same once more" is not meant to put in the old one.
+  const earlier = stored?.steps ?? [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
+  const files = [...filesOf([...read, ...drafted]), ...attached];
+  const steps = keepStoredFields(written, earlier, files);
+  if (steps.length === 0)
+    return { fault: 'A plan needs its steps, all of them, also those that stay the same.' };
+  const problems = validateDraftPlanSteps(steps).map(({ step, issue }) => `Step ${step}: ${issue}`);
+  if (problems.length > 0) return { fault: `Nothing was saved. ${problems.join('. ')}.` };
+
+  const torn = stored && (await refuseDroppedSteps(runtime, steps, stored.steps));
+  if (torn) return { fault: torn };
+
+  // What earlier plans and drafts do besides need not be meant for a new one.
+  const repeated = steps.flatMap(({ text }) => earlier.find(before => before.text === text) ?? []);
+  const wrongFile = faultInFiles(written, stored?.steps ?? repeated, steps, files);
+  if (wrongFile) return { fault: `Nothing was saved. ${wrongFile}` };
+
+  const foreign = await refuseForeignPlaces(runtime, session, steps);
+  return foreign ? { fault: foreign } : { steps, attached };
 }
 
 const contentOf = ({ title, authMode, steps, config }: TestPlanRecord): string =>
@@ -249,8 +260,8 @@ async function completeSteps(
   const all = asked.length > 0 ? [...asked, ...files.map(hide)] : userTexts;
   const texts = stored ? [hide(latestTask(turn))] : all;
   const asker = { model: runtime.model, meter: runtime.sessionAuxMeter(), abortSignal: turn.signal };
-  const { owed = [] } = (await findOwedChecks(runtime, pinned, { texts, others }, asker)) ?? {};
-  return [...pinned, ...owed];
+  const reading = await findOwedChecks(runtime, pinned, { texts, others }, asker);
+  return reading?.whole ?? pinned;
 }
 
 /** An agent of this turn has written just these steps, and was asked then. Since an earlier turn the user may want more. */

@@ -34,6 +34,24 @@ test.each([
 });
 
 test.each([
+  [
+    'first claims',
+    [callTool('save_test_plan', { title: 'Cart', steps }), say('Now they are.')],
+    1,
+    'Now they are.',
+  ],
+  ['only claims', [say('They are saved.')], 0, 'No test plan was saved.'],
+])('a list becomes plans when a model %s that it has', async (_, answers, count, lastWord) => {
+  const chat = newCoordinator({
+    question: prompt => (prompt.includes('exactly one token') ? say('QA_RECORDS SAVE_PLAN') : undefined),
+  });
+  chat.script(say('I have saved them.'), ...answers);
+  await chat.runtime.sendMessage(chat.session, 'Make test plans of this: the cart lists the lamp');
+  expect(chat.store.plans.size).toBe(count);
+  expect(chat.store.messages.at(-1)?.text).toBe(lastWord);
+});
+
+test.each([
   ['names the step', 'Soll "Hover the logo" weg?', 'Fertig.', 2],
   ['does not say which', 'Soll etwas weg?', NOTHING, 3],
 ])(

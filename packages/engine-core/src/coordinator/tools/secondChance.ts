@@ -11,6 +11,7 @@ import { askedInVain } from '../hearing/askedFor.ts';
 import { extractNumberedMenu } from '../hearing/numberedMenu.ts';
 import { stoppedForMessage } from '../hearing/tellModel.ts';
 import type { LeadAgent } from '../lead.ts';
+import type { CoordinatorTurn } from '../turn.ts';
 
 interface Duty {
   isDue(runtime: LeadAgent): boolean;
@@ -20,15 +21,24 @@ interface Duty {
   notice?: string;
 }
 
+const SAVE_THEM =
+  '[No plan has been saved yet. Call save_test_plan for each test that the user wants saved, and for no other.]';
+
+const countTested = ({ messages }: CoordinatorTurn): number =>
+  cardsOf(messages, 'findings').at(-1)?.data.tested_areas.length ?? 0;
+
 const DUTIES: readonly Duty[] = [
   {
     // At the end of the turn all are saved, and "only the second one" means one of them.
+    isDue: ({ turn }) => turn.savesEarlier && turn.savedPlans.length === 0 && countTested(turn) > 1,
+    reminder: SAVE_THEM,
+  },
+  {
+    // "Make test plans of this list": without a test, nothing is left to be saved at the end of the turn.
     isDue: ({ turn }) =>
-      turn.savesEarlier &&
-      turn.savedPlans.length === 0 &&
-      (cardsOf(turn.messages, 'findings').at(-1)?.data.tested_areas.length ?? 0) > 1,
-    reminder:
-      '[No plan has been saved yet. Call save_test_plan for each test that the user wants saved, and for no other.]',
+      turn.savesEarlier && !turn.hasChangedRecords && turn.childStates.size === 0 && countTested(turn) === 0,
+    reminder: SAVE_THEM,
+    notice: 'No test plan was saved.',
   },
   {
     // "Save that as a plan" is seen to at the end of the turn.

@@ -11,7 +11,8 @@ import { plainWords } from '../../reading/words.ts';
 import { lastWordsIn } from '../chat/said.ts';
 import type { LeadAgent } from '../lead.ts';
 
-const TIMEOUT_MS = 10_000;
+/** Some models take half a minute for anything. Without an answer, a changed plan would want both the old value and the new one. */
+const TIMEOUT_MS = 45_000;
 const MOST_MESSAGES = 8;
 const LONGEST_MESSAGE = 3000;
 const SHORTEST_PROOF = 4;
@@ -49,7 +50,7 @@ export async function unaskedChecks(
     things: checks.map(check => placed(check.check, steps, step => step.criteria?.includes(check))),
     names: checks.map(({ check }) => check),
     question:
-      'Which of the checks does the user ask to remove, to replace or to loosen? Who wants the plan to work with something else, such as the chair in place of the lamp, also replaces the checks of the lamp. To test, run or save the plan asks for none of that.',
+      'Which of the checks does the user ask to remove, to replace or to loosen? Who wants the plan to work with something else, such as the chair in place of the lamp, also replaces the checks of the lamp, and who wants it in another language replaces all of them. To test, run or save the plan asks for none of that.',
   });
   return checks.filter((_, place) => undecided.includes(place));
 }
@@ -113,6 +114,7 @@ async function findUndecided(
       abortSignal: runtime.turn.signal,
       meter: runtime.sessionAuxMeter(),
       timeoutMs: TIMEOUT_MS,
+      maxRetries: 1,
       schema: SCHEMA,
       prompt: [
         heading,

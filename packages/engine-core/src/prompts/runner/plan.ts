@@ -48,13 +48,16 @@ export const buildPlanSection = ({ beganSignedIn, tokenValues, ...plan }: RunFac
 
 /** As it is saved, with its tokens: whoever changes a step writes it anew from this. */
 export const buildSavedPlanSection = (plan: PlanFacts): string =>
-  printPlan(plan, ({ step }) => ({
-    text: step.text + propertiesOf(toldStep(step), ['authRole', 'credentialRole', 'verbatimInput', 'files']),
-    checks: criteriaOf(step).map(
-      (criterion, position) =>
-        `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
-    ),
-  }));
+  printPlan(plan, ({ step }) => {
+    const told = toldStep(step);
+    return {
+      text: told.text + propertiesOf(told, ['authRole', 'credentialRole', 'verbatimInput', 'files']),
+      checks: criteriaOf(step).map(
+        (criterion, position) =>
+          `   ${position + 1}. ${criterion.check}${propertiesOf(criterion, ['expectedValue', 'factKind', 'strict'])}`,
+      ),
+    };
+  });
 
 type Property = keyof ToldStep | keyof PlanCriterion;
 
