@@ -10,6 +10,7 @@ import { awaitAnnouncedWork } from './evidence/announcedWork.ts';
 import { demandEvidence, isolateVerifyMarker, tellStepText } from './evidence/gates.ts';
 import { recordLook } from './evidence/observations.ts';
 import { lookAgainForPins } from './evidence/pins.ts';
+import { lookBeforeReload } from './evidence/reloads.ts';
 import { noteDocument } from './evidence/toldTexts.ts';
 import { allowLongerWait, followWaitToItsStep, recordWait } from './evidence/waits.ts';
 import { askForWholeOutline, takeCanonicalPicture } from './evidence/wholePages.ts';
@@ -54,6 +55,7 @@ export const GATES: readonly Gate[] = [
   followWaitToItsStep,
   demandEvidence,
   refuseForbiddenClick,
+  lookBeforeReload,
 ];
 const STAMPS: readonly Stamp[] = [
   allowLongerWait,

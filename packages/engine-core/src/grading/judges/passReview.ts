@@ -340,7 +340,7 @@ An action needs a line only if it wants something to be seen as well. It also "h
 
 ${tellLeftovers(isPhone, keepsSignIn)}${hasRunBefore ? RAN_BEFORE : ''}
 ${isPhone ? ON_PHONES : ''}${keepsData ? WITH_KEPT_DATA : ''}${keepsSignIn ? SHOWN_ONCE : ''}
-${checks.some(({ isFailed }) => isFailed) ? FAILED : ''}What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records.`;
+${checks.some(({ isFailed }) => isFailed) ? FAILED : ''}${pages.some(page => page.includes(LEFT_SO)) ? RELOADED : ''}What stands behind "Look at this" was found by comparing words, and is often harmless. What a tester says is no evidence: he may repeat what the plan wants. Look where he points, and go by the records.`;
 
 /** Or a feature that has stopped working passes for ever, by what it did when it still worked. */
 const tellLeftovers = (isPhone = false, keepsSignIn = false): string =>
@@ -349,6 +349,13 @@ const tellLeftovers = (isPhone = false, keepsSignIn = false): string =>
 - A count or a total that includes what earlier tests have left has to show what stood there before, plus or minus just what the plan wants this test to change, and nothing else is right, the expected value included. Where it expects €10.00 for one ticket, and one was there already, that is €20.00: €22.00 tells of a wrong price, and €10.00 that none was added.
 - Where a step was to set something, such as a switch in the settings, a favourite${keepsSignIn ? ', a sign-in' : ''} or an address, and it was so already, as a click or tap without any effect tells as well, that action and each check of what it has set are "unknown", unless the tester has first changed it to something else, ${isPhone ? 'restarted the application' : 'loaded the page anew'}, found it still changed, and only then done the step. If it was no longer changed, they are "contradicted".
 A place in the application${keepsSignIn ? '' : ', a sign-in'}, what a step only prepares or makes sure of and what is chosen in a form that is yet to be sent are nothing of that kind.`;
+
+/** What a page says of itself. */
+export const LEFT_SO = 'This is how the last action had left it, before the tester loaded it anew';
+
+/** A list that only a reload brings up to date is broken for whoever uses it. */
+const RELOADED = `People see what an action has done without loading anything anew. So where a page is "how the last action had left it", a check of what an action had to change is "contradicted" if that very place was still as before there, whatever later pages show, unless the check, a step or the application itself wants the page to be loaded anew, or the application was still at work. What was right there and is lost on a later page is "contradicted" if people store it, such as an entry or a setting, but "holds" if it was a search, a filter, a sorted list or something that was only open.
+`;
 
 /** Who fails a check mostly has a reason, and nobody looks for it again. */
 const FAILED = `What has failed already "holds" only where the tester has overlooked a line that shows just what it wants, and that stood there as soon as it should have. Else it is "contradicted", if no other verdict fits.

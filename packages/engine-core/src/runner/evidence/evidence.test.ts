@@ -7,6 +7,7 @@ import { lateAnswersUnder } from '../verdicts/serverErrors.ts';
 import { candidatesOf } from './candidates.ts';
 import { demandSkippedEvidence, refuseEarlyPass } from './gates.ts';
 import { pageOf } from './outlines.ts';
+import { pageBeforeReload } from './reloads.ts';
 import { showsPin } from './shownTexts.ts';
 
 beforeEach(() => {
@@ -500,6 +501,41 @@ test('a marker that comes with an action is refused once, and then the system lo
   expect(actions()).toEqual(['screenshot']);
   expect(run.step(1)?.isObserved).toBe(true);
 });
+
+test.each<[string, PlanStep, usedAt: number, isKept: boolean]>([
+  ['a check', verify('The lamp is in the cart'), 1, true],
+  ['a step that has done something by then', act('Add the lamp, and reload'), 2, true],
+  ['a step that begins so, as it may want nothing else', act('Lade die Seite neu'), 1, false],
+])(
+  'a judge sees how the last action has left a page that is loaded anew at %s',
+  async (_, step, usedAt, isKept) => {
+    const later = [act('Open the link of the mail'), verify('The order is confirmed')];
+    const steps = [act('Add the lamp'), step, verify('Check the cart'), ...later];
+    const pages = { '/': page('- listitem: Stoneware mug', { Add: '/' }), '/mail': page('') };
+    const { begin: beginAt, answered, run, app } = begin(steps, pages);
+    const open = (path = '/') => answered('navigate', { url: `https://shop.test${path}` });
+    const leftFor = async (index: number) => {
+      beginAt(index);
+      await answered('screenshot');
+      return pageBeforeReload(run, run.step(index)!)?.outline;
+    };
+    await open();
+    beginAt(usedAt);
+    await answered('click_at', { label: 'Add' });
+    beginAt(2);
+    // Some lists follow a moment later.
+    app.pages['/']!.outline += '\n- listitem: Brass lamp';
+    await open();
+    expect((await leftFor(3))?.includes('Brass lamp') ?? false).toBe(isKept);
+    beginAt(4);
+    for (const path of ['/mail', '/']) await open(path);
+    expect(await leftFor(5)).toBeUndefined();
+    // Whoever is asked to look again has still loaded it anew, until the action itself shows what comes of it.
+    expect((await leftFor(3)) !== undefined).toBe(isKept);
+    await answered('click_at', { label: 'Add' });
+    expect(await leftFor(3)).toBeUndefined();
+  },
+);
 
 test('no run passes while the mail that it needs is unread', () => {
   const { run, runtime, context } = begin([act('Sign up')], { '/': page('') });

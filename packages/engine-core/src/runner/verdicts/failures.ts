@@ -10,7 +10,7 @@ import type { PlanRun } from '../planRun.ts';
 import { latePageOf } from './lastLook.ts';
 import { type Grade, isFailed, type SendBack, type Stage, type StepReport } from './report.ts';
 
-interface Slip {
+export interface Slip {
   step: StepReport;
   grade: Grade;
   /** A clause for the model. */

@@ -10,6 +10,7 @@ import { clipped } from '../../../reading/words.ts';
 import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { isReadable, pageOf } from '../../evidence/outlines.ts';
+import { pageBeforeReload } from '../../evidence/reloads.ts';
 import type { Look, PlanRun, StepFacts } from '../../planRun.ts';
 import { type Claim, isCheck } from '../claims.ts';
 import { keepsData } from '../keptData.ts';
@@ -35,12 +36,14 @@ export async function buildReview(
   const asked = claims.map(claim => {
     const question = askedOf(run, claim);
     const looks = looksFor(run, claim.step.facts);
+    const left = pageBeforeReload(run, claim.step.facts, looks);
     const about = [question.check, question.expected, question.step].join(' ');
-    const before = pageBefore(run, looks);
+    const before = pageBefore(run, left ? [left] : looks);
     const { start, entered } = isCheck(claim) ? earlierScreen(run, looks, about) : {};
-    const actionsSince = before && (looks.at(-1)?.epoch ?? 0) - (before.epoch ?? 0);
+    const actionsSince = before && ((left ?? looks.at(-1))?.epoch ?? 0) - (before.epoch ?? 0);
     const own = looks.length > 0 ? pagesOf(run, looks, claim) : [firstPage(run) ?? []].flat();
-    return { question: { ...question, actionsSince, entered }, about, start, before, own };
+    const pages = left ? withLeft(own, left) : own;
+    return { question: { ...question, actionsSince, entered }, about, start, before, own: pages };
   });
   const { pages, pictures, views } = await tellPages(asked);
   const checks = asked.map(({ question }, index) => ({
@@ -55,6 +58,16 @@ export async function buildReview(
   const isPhone = surfaceOf(run.session).isMobile;
   const kept = { keepsData: keepsData(run), keepsSignIn: keepsData(run) || isSeeded(run.session.config) };
   return { pages, pictures, actions, checks, isPhone, ...kept, hasRunBefore: run.hasRunBefore };
+}
+
+/** A message may have stood on another page of that time. */
+function withLeft(pages: readonly SeenPage[], left: Look): SeenPage[] {
+  const isLater = ({ epoch = 0 }: SeenPage) => epoch > left.epoch;
+  return [
+    ...pages.filter(page => !isLater(page) && page.outline !== left.outline),
+    { ...left, picture: undefined, isLeft: true },
+    ...pages.filter(isLater),
+  ];
 }
 
 /** The judge has to see where it is cut, as he does in what was typed. */

@@ -248,11 +248,28 @@ test('a judge is not told that all of a run holds of which a check has failed', 
   expect(questions[0]).toContain('all of it holds, apart from what has failed');
 });
 
-test('a failed check that the judge finds met is questioned once, and who insists is believed', async () => {
+test.each<[string, { second?: Said; isFiled?: boolean; isInDoubt?: boolean }]>([
+  ['and names the line again: whoever reads it is to look', { isInDoubt: true }],
+  ['and is convinced by the answer', { second: { ...LISTED, verdict: 'contradicted' } }],
+  ['though the same was filed as an issue', { isFiled: true }],
+])('who insists on a failure is believed: the judge finds the check met %s', async (_about, told) => {
+  const { second = LISTED, isFiled, isInDoubt = false } = told;
+  const questions: string[] = [];
+  const question = ({ prompt }: ModelCallOptions) => {
+    questions.push(JSON.stringify(prompt));
+    return answerReview(prompt, [questions.length > 1 ? second : LISTED]);
+  };
+  const during = (run: PlanRun) => {
+    if (isFiled) run.reportedIssues.push({ stepIndex: 1 } as PlanRun['reportedIssues'][number]);
+  };
   const failed = { ...row(1, grade(1, 'There is none', { passed: false })), status: 'failed' as const };
-  const options = { steps: [verify(LAMP)], ...judging([LISTED]) };
-  const { run, answers } = await insist(options, [failed], { status: 'failed' });
+  const { run, answers } = await insist({ steps: [verify(LAMP)], question }, [failed], {
+    status: 'failed',
+    during,
+  });
   expect([run.status, ...answers]).toEqual(['failed', 'failure_in_doubt', 'ok']);
+  expect(run.summary!.startsWith('In doubt: step 1')).toBe(isInDoubt);
+  expect(questions.map(asked => asked.includes('The tester insists: There is none'))).toEqual([false, true]);
 });
 
 test('a judge reads what stands in a file of the plan, or nobody misses what the app has lost of it', async () => {

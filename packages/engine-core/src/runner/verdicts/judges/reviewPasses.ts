@@ -13,7 +13,7 @@ import { surfaceOf } from '../../../runtime/startState.ts';
 import { canSee } from '../../evidence/observations.ts';
 import { ownNotes, type PlanRun, type StepFacts } from '../../planRun.ts';
 import { type Claim, claimsOf, failuresOf, isCheck } from '../claims.ts';
-import { askAboutFailures } from '../failures.ts';
+import { askAboutFailures, type Slip } from '../failures.ts';
 import { asSentence, type Report, refuse, type SendBack, type Stage, type StepReport } from '../report.ts';
 import { numbersOf, runStatusOf, statusOf } from '../rulings.ts';
 import { askOnce } from './askOnce.ts';
@@ -84,6 +84,7 @@ export const reviewPasses: Stage = async report => {
     return askToLookAgain(questioned, run);
   }
   for (const each of refuted) rule(each);
+  report.headlines.push(...met.filter(({ step }) => !hasIssue(run, step)).map(tellDispute));
   const excused = new Set(usedUp.map(({ claim }) => claim.step));
   const isBroken =
     findings.some(({ claim, finding }) => claim.isFailed && !(finding && 'usedUp' in finding)) ||
@@ -161,7 +162,7 @@ async function askJudge(
   const asked = claims.map(claim => ({
     ...claim,
     doubts: [...claim.doubts, ...(doubt && isCheck(claim) ? [doubt] : [])],
-    ...(doubted.has(nameOf(claim)) && { reply: replyOf(claim) }),
+    ...((doubted.has(nameOf(claim)) || isInsistedOn(run, claim)) && { reply: replyOf(claim) }),
   }));
   const { pictures, ...texts } = await buildReview(run, asked);
   const question: PassReview = { ...secrets.hideIn(texts), pictures };
@@ -176,6 +177,10 @@ async function askJudge(
 /** That something was done, the records tell. That it has come to anything, only a line of them. */
 const isCompared = (claim: Claim, { verdict, fact }: Judgement): boolean =>
   verdict !== 'holds' || fact !== '' || !isCheck(claim);
+
+/** The agent was asked about its failures, and has looked again. */
+const isInsistedOn = ({ sentBack }: PlanRun, { isFailed = false }: Claim): boolean =>
+  isFailed && sentBack.has('failure_in_doubt');
 
 const replyOf = ({ step, grade }: Claim): string =>
   [...new Set([grade?.said.note, grade?.said.observed, step.note])].filter(Boolean).join(' ');
@@ -295,6 +300,17 @@ function tellUsedUp(
     question: 'Change the plan so that every run has a fresh one, or bring it back in the app.',
   };
 }
+
+/** It has stood up to the page, so that the agent has more than its word. */
+const hasIssue = ({ reportedIssues }: PlanRun, { facts }: StepReport): boolean =>
+  reportedIssues.some(({ stepIndex }) => stepIndex === facts.index);
+
+/**
+ * The agent insists, and the judge still disagrees. It stays a failure: who asks about a release may never hear of a run
+ * without a verdict.
+ */
+const tellDispute = ({ step, grade, reason }: Slip): string =>
+  `In doubt: step ${step.facts.index} has failed by "${grade.result.check}", but ${reason}. Look at it yourself.`;
 
 function rule({ claim: { step, grade }, problem, isUndone }: Refuted): void {
   const because = asSentence(problem);

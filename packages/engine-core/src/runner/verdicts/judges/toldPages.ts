@@ -1,6 +1,7 @@
 // The pages of a run as a judge reads them: each record on a line, and of a page that resembles a later one only what
 // differs. Small models overlook a changed word in a thousand lines that they read twice.
 import { bare, linesOfPage, pickLines } from '../../../evidence/claims/evidenceLines.ts';
+import { LEFT_SO } from '../../../grading/judges/passReview.ts';
 import { breathe } from '../../../ground/breathe.ts';
 import { foldRecords, markRows } from '../../../reading/foldedOutline.ts';
 import type { Look } from '../../planRun.ts';
@@ -8,7 +9,10 @@ import type { Look } from '../../planRun.ts';
 export type SeenPage = Partial<
   Pick<Look, 'url' | 'picture' | 'epoch' | 'isChangedByAgent' | 'outlineKind' | 'goesOn'>
 > &
-  Pick<Look, 'outline'>;
+  Pick<Look, 'outline'> & {
+    /** By the last action, before the tester loaded it anew. */
+    isLeft?: boolean;
+  };
 
 /** What speaks for a check. */
 export interface View {
@@ -58,12 +62,13 @@ export async function tellPages(
 ): Promise<{ pages: string[]; pictures: string[]; views: NumberedView[] }> {
   const sheets = new Map<string, Sheet>();
   const sheetOf = async (
-    { url, outline, picture, epoch = 0, isChangedByAgent, outlineKind, goesOn }: SeenPage,
+    { url, outline, picture, epoch = 0, isChangedByAgent, outlineKind, goesOn, isLeft }: SeenPage,
     isLatest = false,
   ): Promise<Sheet> => {
     await breathe();
     const place = [
       ...(url ? [`Address: ${url}`] : []),
+      ...(isLeft ? [LEFT_SO] : []),
       ...(isChangedByAgent
         ? [
             'A script of the tester has changed this page, so it proves nothing, and the page before it counts',
