@@ -28,6 +28,7 @@ import { tellGenericTargetSkipped } from './hearing/genericTarget.ts';
 import { asksToGoOn } from './hearing/goOn.ts';
 import { askAboutCircles } from './hearing/guardrails.ts';
 import { seenAsOfOffer } from './hearing/offeredTests.ts';
+import { issueToRetest } from './hearing/retest.ts';
 import { isStopReply } from './hearing/stopReply.ts';
 import { tellModel } from './hearing/tellModel.ts';
 import { understand } from './hearing/understand.ts';
@@ -267,8 +268,11 @@ async function takeReply(message: Incoming, { wait, reply, meaning }: WishOf<'wa
     if ([...turn.childStates.values()].some(hasTested)) await emitFindingsIfMissing(runtime, session);
     return;
   }
+  turn.retested = issueToRetest(wait.task);
   const outcome = await resumeWait(runtime, session, wait, { meaning, reply });
-  if (outcome === 'present') await presentAfterWait(message, wait);
+  if (outcome !== 'present') return;
+  await presentAfterWait(message, wait);
+  if (turn.retested) await tellRetestResult(runtime, session, turn.retested);
 }
 
 async function presentAfterWait(

@@ -95,6 +95,6 @@ The page as it is now:
 ${page || '(it cannot be read)'}
 </page>
 
-A sentence of the report is "denied" when a line above says the opposite of it: what it calls saved, sent, shown or right was refused, is missing or is another value there, and no later line puts that right.
+A sentence of the report is "denied" when a line above says the opposite of it: what it calls saved, sent, shown or right was refused, is missing or is another value there, and no later line puts that right. What came right only when the page was loaded anew was wrong until then.
 
 It is not denied when the lines do not tell of it, when it speaks of an earlier state or of another page, when it tells of the very fault itself, or when only its wording is inexact. Mostly nothing is denied.`;

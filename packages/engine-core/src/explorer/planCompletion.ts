@@ -31,7 +31,7 @@ export const pinUserTexts: ReportGate = async (runtime, report) => {
 
 /**
  * Whoever has forgotten what the user wants to know has not looked at it either, and knows best where it shows. What the next
- * report still lacks stands at the end of its plan.
+ * report still lacks is put into its plan.
  */
 export const askForUserChecks: ReportGate = async (runtime, report) => {
   const { draft, userTexts } = report;
@@ -49,7 +49,7 @@ export const askForUserChecks: ReportGate = async (runtime, report) => {
   };
   const defects = turn.reportedIssues.map(({ title, description }) => `${title}: ${description}`);
   const reading = await findOwedChecks(runtime, draft.steps, { ...planRequest, texts, defects }, asker);
-  const { owed = [], faulty = [], forbidden = [] } = reading ?? {};
+  const { owed = [], whole = draft.steps, faulty = [], forbidden = [] } = reading ?? {};
   turn.hasReadUserChecks = reading !== undefined;
   turn.hasUserChecks = owed.length + faulty.length + forbidden.length === 0;
   if (turn.hasUserChecks) return undefined;
@@ -60,7 +60,7 @@ export const askForUserChecks: ReportGate = async (runtime, report) => {
     turn.hasReturnedChecks ||
     !claimsCompletion(report)
   ) {
-    report.draft = { ...draft, steps: [...draft.steps, ...owed] };
+    report.draft = { ...draft, steps: whole };
     return undefined;
   }
   turn.hasReturnedChecks = true;

@@ -456,6 +456,14 @@ test('a plan that was never carried out does not pass for a test', async () => {
   });
 });
 
+test('whoever takes over and does nothing is asked once whether something is left to do', async () => {
+  const { runtime, answerTo } = newExplorer({ deps: { takesOverPage: true } });
+  runtime.deeds.clear();
+  expect(await answerTo('assistant_v2_report', report())).toMatchObject({ status: 'nothing_tested' });
+  expect(await answerTo('assistant_v2_report', report())).toEqual({ status: 'ok' });
+  expect(runtime.getResult().summary).toBe('The cart works.');
+});
+
 test('whoever has clicked what crashes the page has used the app', async () => {
   const { runtime, answerTo } = newExplorer();
   runtime.deeds.clear();

@@ -43,7 +43,7 @@ export async function askAboutUnfiledFaults(
   if (faults.length === 0) return undefined;
   return answer({
     status: 'unfiled_faults',
-    instruction: `You tell of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, file it now with report_issue, then make this call again. If it is none, take it back: make the call without it.`,
+    instruction: `You tell of faults that you have not reported: ${faults.map(fault => `"${fault}"`).join(' ')} If it is a defect, or you cannot tell, file it now with report_issue, then make this call again. If it is none, take it back: make the call without it.`,
   });
 }
 

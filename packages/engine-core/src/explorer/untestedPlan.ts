@@ -34,10 +34,15 @@ const hasWorked = ({ isMetaTool, response }: ToolCallResult): boolean =>
  * sent back once, and passes then as what it is.
  */
 export const requireDeeds: ReportGate = async (runtime, report) => {
-  const { turn, deeds, baseDeps } = runtime;
-  // Whoever takes over may have to do no more than look at what came of another agent's work.
-  const isExempt = baseDeps.isDiscoveryRun || baseDeps.takesOverPage || deeds.size > 0;
+  const { turn, deeds, moves, baseDeps } = runtime;
+  const isExempt = baseDeps.isDiscoveryRun || deeds.size > 0;
   if (!claimsCompletion(report) || isExempt || turn.isLookEnough) return undefined;
+  if (baseDeps.takesOverPage) {
+    // It may have to do no more than look at what came of another agent's work.
+    if (moves.size > 0 || turn.isLookEnough === false) return undefined;
+    turn.isLookEnough = false;
+    return answer({ status: 'nothing_tested', instruction: NOTHING_SINCE });
+  }
   if (turn.isLookEnough === undefined) {
     turn.isLookEnough = await isLookEnough(runtime, report);
     return turn.isLookEnough ? undefined : answer({ status: 'nothing_tested', instruction: NOTHING_TESTED });
@@ -54,6 +59,9 @@ export const requireDeeds: ReportGate = async (runtime, report) => {
 
 const NOTHING_TESTED =
   'You have clicked and typed nothing in this session, so nothing is tested yet. Carry out now what the task asks for, and report what really happened. Only when the user asked for a plan and not for a test, call assistant_v2_report again as it is.';
+
+const NOTHING_SINCE =
+  'You have done nothing in the app since you took over. If the task needs anything more, do that now, and report what really happened. If it does not, make this call again.';
 
 const ANSWER = z.object({
   reason: z.string().describe('What it would take to find that out. One sentence'),

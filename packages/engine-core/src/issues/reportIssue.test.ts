@@ -446,6 +446,8 @@ test('a defect of another page is one of its own, though a confirmed one has the
 const use = (name: string) =>
   did('click_at', { label: name, clickTarget: { ...target, accessibleName: name, text: name } });
 
+const told: IssueRecord['evidence'] = { capturedAt: 1, actions: [], isUnweighed: true };
+
 test.each<[string, Partial<IssueRecord>, object, string]>([
   [
     'another button',
@@ -470,6 +472,24 @@ test.each<[string, Partial<IssueRecord>, object, string]>([
     { description: 'The order is still there.', reproSteps: ['Click Remove'] },
     { description: 'The order stays.', reproSteps: ['Click Export', 'Look at the list'] },
     'Button does nothing',
+  ],
+  [
+    'a button that an agent had told of in words alone',
+    { evidence: told, description: 'Told.', reproSteps: [] },
+    { description: 'Delete has no effect.', reproSteps: ['Click Delete'] },
+    'Button does nothing',
+  ],
+  [
+    'another button than such an agent had used',
+    { evidence: told, description: 'Told.', reproSteps: ['Click Export'] },
+    { description: 'Delete has no effect.', reproSteps: ['Click Delete'] },
+    'Button does nothing (delete)',
+  ],
+  [
+    'a button, after the user has called intended what such an agent had told',
+    { evidence: told, description: 'Told.', reproSteps: [], status: 'dismissed' },
+    { description: 'Delete has no effect.', reproSteps: ['Click Delete'] },
+    'Button does nothing (delete)',
   ],
 ])('"Button does nothing" is said of %s', async (_, known, report, title) => {
   const explorer = newExplorer({ actions: [use('Export'), use('Delete')], judge: silentJudge });
@@ -499,11 +519,13 @@ test.each([
 test.each([
   ['the same', 1, 'Saving fails'],
   ['another one', 0, 'Saving fails (again)'],
+  ['another one than what was told without a page', 0, 'Saving fails (again)', ''],
   ['nobody knows what', undefined, 'Saving fails'],
-])('under a title that the user has dismissed, an agent reports %s', async (_, same, title) => {
+])('under a title that the user has dismissed, an agent reports %s', async (...row) => {
+  const [, same, title, url = 'https://shop.test/cart'] = row;
   const judge = fakeModel(async () => modelAnswer(callTool('return_answer', { verdict: 'stands', same })));
   const explorer = newExplorer({ judge });
-  const dismissed = { id: 'issue_1', status: 'dismissed', dismissedAt: 1, url: 'https://shop.test/cart' };
+  const dismissed = { id: 'issue_1', status: 'dismissed', dismissedAt: 1, url };
   const known = { ...issue, title: 'Saving fails', description: 'The disk was full.' };
   explorer.issues.push({ ...known, ...dismissed } as IssueRecord);
   await explorer.report({ ...issue, title: 'Saving fails' });

@@ -299,7 +299,9 @@ async function identify(
   const isTaken =
     !isKnown &&
     namesakes.length > 0 &&
-    namesakes.every(issue => !isOfDefect(seen, issue) || (control && !tellsOf(issue, control)));
+    namesakes.every(
+      issue => !isOfDefect(seen, issue) || (control && !isToldAlone(issue) && !tellsOf(issue, control)),
+    );
   const isHere = namesakes.some(issue => !areOfDifferentPages(seen, toReportedIssue(issue)));
   const place = isHere ? control : routeOf(url);
   const title = isTaken && place ? titleApart(args.title, place) : args.title;
@@ -314,6 +316,10 @@ async function identify(
   );
   return { known: same.find(issue => issue.status === 'confirmed') ?? same[0], title };
 }
+
+/** In one sentence of a report, which may name no control. What the user has dismissed hides nothing that is in doubt. */
+const isToldAlone = ({ status, evidence, reproSteps }: IssueRecord): boolean =>
+  status !== 'dismissed' && evidence?.isUnweighed === true && reproSteps.length === 0;
 
 /** Links only lead to a page. */
 const controlsOf = (action: EvidenceAction): string[] =>

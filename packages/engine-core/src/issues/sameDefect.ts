@@ -19,6 +19,8 @@ const QUESTION = `An agent reports a defect of an app. Other reports about the s
 
 It is the same only when both tell of one fault in one place, so that whoever mends the one has mended the other: in other words, in another language, or with other amounts. Another control, field, row, step or state is another defect, and so is another fault at the same control. In doubt the answer is 0.`;
 
+const PAGE_UNKNOWN = ' (This one may be about another page.)';
+
 const MOST_KNOWN = 20;
 const MOST_CHARS = 1000;
 
@@ -38,7 +40,9 @@ export async function titleOfSame(
   const stored = await baseDeps.issuesRepo.list(projectId).catch(() => []);
   const namesakes = stored.filter(issue => haveSameTitle(issue, report) && !isTakenBack(issue));
   if (!namesakes.every(isCalledRight)) return undefined;
-  const isHere = (address = '') => areOnOneServer(address, url) && routeOf(address) === routeOf(url);
+  // Of what an agent has told in words alone, nobody may know the page.
+  const isHere = (address = '') =>
+    areOnOneServer(address, url) && (!address || routeOf(address) === routeOf(url));
   const isOwn = ({ id }: IssueRecord) => turn.reportedIssues.some(own => own.id === id);
   const candidates =
     namesakes.length > 0 ? namesakes : stored.filter(issue => !isSettled(issue) && !isOwn(issue));
@@ -46,13 +50,14 @@ export async function titleOfSame(
   if (known.length === 0) return undefined;
   const describe = ({ title, description, reproSteps }: Told): string =>
     quoteForModel(`${title}. ${description} Steps: ${reproSteps.join(' / ')}`, MOST_CHARS);
+  const doubtOf = (issue: IssueRecord): string => (url && !issue.url ? PAGE_UNKNOWN : '');
   try {
     const answer = await askForAnswer({
       model: runtime.model,
       prompt: [
         QUESTION,
         `The new report:\n${describe(report)}`,
-        `Filed before:\n${known.map((issue, index) => `[${index + 1}] ${describe(issue)}`).join('\n')}`,
+        `Filed before:\n${known.map((issue, index) => `[${index + 1}] ${describe(issue)}${doubtOf(issue)}`).join('\n')}`,
       ].join('\n\n'),
       schema: ANSWER,
       maxOutputTokens: 200,

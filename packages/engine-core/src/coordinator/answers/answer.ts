@@ -87,11 +87,11 @@ export async function tellWhatIsKnown(runtime: LeadAgent, session: ChatSession):
   const { turn } = runtime;
   if (!turn.asksForVerdict || turn.findingsPresented || asksUser(turn)) return;
   const records = await readRecords(runtime, session);
-  // Those of this turn are told above. But an older "All fine" must not be the last word on a failure.
-  const havePassed = records.runs.every(({ run }) => run && verdictOf(run) === 'pass');
-  const told = new Set(Array.from(turn.childStates.values(), ({ run }) => run?.id));
-  const runs = havePassed ? records.runs.filter(({ run }) => !told.has(run?.id)) : records.runs;
-  const text = tellRecords(runtime, { ...records, runs });
+  // Those of this turn are told above. An older "All fine" must not be the last word on a failure.
+  const ofTurn = Array.from(turn.childStates.values(), ({ run }) => run).filter(run => run !== undefined);
+  const hasFailed = ofTurn.some(run => verdictOf(run) !== 'pass');
+  const runs = records.runs.filter(({ run }) => !ofTurn.some(({ id }) => id === run?.id));
+  const text = tellRecords(runtime, { ...records, runs, result: hasFailed ? {} : records.result });
   if (text) await emitCoordinatorMessage(runtime, session, text);
 }
 

@@ -27,14 +27,14 @@ export async function postLoopDrain(runtime: LeadAgent, session: ChatSession): P
   const { turn } = runtime;
   await childrenEnded(turn);
   for (let pass = 0; turn.pendingChildResults.length > 0 && pass < MOST_PASSES; pass += 1) {
-    if (!areFindingsDue(runtime) || !(await askForFindings(runtime, session))) break;
+    if (!areFindingsDue(runtime, session) || !(await askForFindings(runtime, session))) break;
     await childrenEnded(turn);
   }
   turn.signal.throwIfAborted();
   // Later turns know of them all the same.
   const late = turn.pendingChildResults.splice(0).map(({ message }) => message);
   if (late.length > 0) await addInstruction(runtime, session, '', late);
-  if (areFindingsDue(runtime)) await emitFindingsIfMissing(runtime, session);
+  if (areFindingsDue(runtime, session)) await emitFindingsIfMissing(runtime, session);
   // Runs of saved plans have no card that could say so.
   const gone = turn.findingsPresented ? [] : (await lookAgain(runtime, session)).gone;
   if (gone.length > 0) await emitCoordinatorMessage(runtime, session, tellGone(gone));
@@ -71,11 +71,12 @@ export async function letModelPresent(
 }
 
 /** Agents have tested, and the user has not seen what came of it. */
-function areFindingsDue(runtime: LeadAgent): boolean {
+function areFindingsDue(runtime: LeadAgent, { pauseState }: ChatSession): boolean {
   const { turn } = runtime;
   // An agent that waits for the user goes on after the reply.
   if (turn.findingsPresented || awaitsReply(runtime) || isAnsweredInWords(turn)) return false;
-  return testersOf(turn).some(isNews);
+  // So does a test whose app is down, after "one moment" as well.
+  return testersOf(turn).some(child => isNews(child) && !(child.isEarlier && pauseState));
 }
 
 /** A question is, and so is whether an issue is still there. */

@@ -211,10 +211,10 @@ async function buildFindings(
   const { areas, issues, dismissed, inOtherApps, areIssuesUnread } =
     faults.length > 0 ? await collect() : found;
   const tested_areas = restoreDroppedCriteria(turn, areas);
-  const ownWords = {
-    ...read,
-    missing: [...new Set([...read.missing, ...leftPlaces.map(({ area }) => area)])],
-  };
+  const wanted = [...read.missing, ...leftPlaces.map(({ area }) => area)];
+  // "search", as the user has put it, and "Search", as an agent was called.
+  const parts = Map.groupBy(wanted, areaLabelKey).values();
+  const ownWords = { ...read, missing: [...parts].map(([first]) => first!) };
   const missing = ownWords.missing
     .filter(area => !notTested.some(known => areaNamesMatch(known.area, area)))
     .map(area => ({

@@ -181,7 +181,7 @@ function reportOf(child: ChildState, when: string): string {
   const { label, run, result } = child;
   if (run)
     return `${label}${when}: ran a saved plan, with the verdict "${verdictOf(run)}". ${run.summary ?? ''}`;
-  const { coverage = [], summary } = result!;
+  const { coverage = [], summary, own } = result!;
   const parts = {
     Tested: coverage.flatMap(({ area, tested }) => tested.map(each => `${area}: ${each}`)),
     'Left out': coverage.flatMap(({ notTested = [] }) => notTested),
@@ -191,5 +191,9 @@ function reportOf(child: ChildState, when: string): string {
   );
   // It may call tested what it never came to.
   const isUndone = !hasTested(child) && `This agent has not done its work: ${whyNotTested(child)}`;
-  return inSentences([`${label}${when}`, isUndone, summary, ...lists]);
+  // It says "an order can be placed", and the one before it had only asked for a card.
+  const isIdle = own && !own.deeds?.length && !own.moves?.length && DONE_BEFORE;
+  return inSentences([`${label}${when}`, isUndone, isIdle, summary, ...lists]);
 }
+
+const DONE_BEFORE = 'All of its deeds were done before the user had answered a question about them';

@@ -78,9 +78,14 @@ test.each([
 });
 
 test.each([
-  ['SAME_APP_AS_0', 'resolved'],
-  ['NEW_PRODUCT', 'draft'],
-])('"I fixed it" is looked at on the new port of the app (%s): %s', async (told, status) => {
+  ['FIXED SAME_APP_AS_0', 3000, 'resolved'],
+  // Many models leave out which app that is.
+  ['FIXED', 3000, 'resolved'],
+  ['FIXED NEW_PRODUCT', 3000, 'draft'],
+  ['', 3000, 'draft'],
+  // Another app, where this chat has never been.
+  ['FIXED', 4000, 'draft'],
+])('the tests move to another port (%s), and what was found at port %i is %s', async (told, port, status) => {
   const [before, now] = ['http://localhost:3000', 'http://localhost:3001'];
   const see = (url: string) => callTool('navigate', { url: `${url}/cart`, intent: 'See it', screen: 'Home' });
   const chat = newCoordinator({
@@ -88,9 +93,7 @@ test.each([
     question(prompt) {
       if (prompt.includes('known defect')) return say('GONE');
       if (!prompt.includes('exactly one token')) return undefined;
-      return say(
-        prompt.includes('I fixed it') ? `QA_TASK_CONTINUATION FIXED TEST_AT_1 ${told}` : 'QA_TASK_SPECIFIC',
-      );
+      return say(prompt.includes('And at') ? `QA_TASK_CONTINUATION TEST_AT_1 ${told}` : 'QA_TASK_SPECIFIC');
     },
     explorer: () =>
       findingsIn(chat).length > 0
@@ -98,9 +101,9 @@ test.each([
         : [TESTED[0]!, see(before), reportIssue, ...TESTED.slice(2)],
   });
   await chat.runtime.sendMessage(chat.session, 'Test the cart');
-  for (const issue of chat.store.issues.values()) issue.url = `${before}/cart`;
+  for (const issue of chat.store.issues.values()) issue.url = `http://localhost:${port}/cart`;
   chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Cart', prompt: 'Test it' }), say('Done.'));
-  await chat.runtime.sendMessage(chat.session, `I fixed it, and it runs on ${now} now`);
+  await chat.runtime.sendMessage(chat.session, `And at ${now}?`);
   expect(Array.from(chat.store.issues.values(), issue => issue.status)).toEqual([status]);
 });
 

@@ -4,7 +4,7 @@ import type { ChildState } from '../../contracts/coordinator.ts';
 import { movedTo } from '../../plans/planAddresses.ts';
 import { registrableDomain } from '../../scope/navigationBoundary.ts';
 import { readUnfinishedWork } from '../chat/unfinishedWork.ts';
-import { areOfOneProduct, isForbidden, isSameSite } from '../hearing/targetAddress.ts';
+import { areOfOneProduct, isForbidden, isFormerPlace, isSameSite } from '../hearing/targetAddress.ts';
 import type { LeadAgent } from '../lead.ts';
 import { sameHttpOrigin } from '../project/webAddresses.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
@@ -69,14 +69,18 @@ function written(url: string): string {
 
 /** "It runs on port 3001 now": nobody finds the page of an earlier issue at the old one any more. */
 export function onCurrentPort(
-  { chat }: Pick<LeadAgent, 'chat'>,
-  { config: { initialUrl = '' } }: Pick<ChatSession, 'config'>,
+  runtime: LeadAgent,
+  session: Pick<ChatSession, 'config'>,
   address = '',
 ): string {
+  const { initialUrl = '' } = session.config;
+  const { chat, turn } = runtime;
   const [before, now] = [address, initialUrl].map(url => URL.parse(url));
-  const hasMoved =
-    before?.hostname === now?.hostname &&
-    areOfOneProduct(chat.unfinished?.testedPlaces ?? [], address, initialUrl);
+  // Where nobody has said that it is the same app, whoever has fixed it means no other one.
+  const isSameApp =
+    areOfOneProduct(chat.unfinished?.testedPlaces ?? [], address, initialUrl) ||
+    (turn.isAfterFix && isFormerPlace(runtime, session, address));
+  const hasMoved = before?.hostname === now?.hostname && isSameApp;
   return before && now && hasMoved ? movedTo(address, before, now) : address;
 }
 

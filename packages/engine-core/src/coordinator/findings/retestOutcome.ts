@@ -54,7 +54,7 @@ export async function readOutcome(
   children: readonly ChildState[],
   repetition?: Repetition,
 ): Promise<ToldOutcome> {
-  const described = describe(runtime, issue, children);
+  const described = await describe(runtime, issue, children);
   const prompt = repetition === 'otherwise' ? `${described}\n\n${SAME_IN_EFFECT}` : described;
   const question = { system: QUESTION, prompt, timeoutMs: 30_000 };
   return (await askForLabel(runtime, 'readRetest', question, OUTCOMES))?.label ?? 'unclear';
@@ -74,23 +74,25 @@ export async function wouldHaveMet(
   control: string,
   children: readonly ChildState[],
 ): Promise<boolean> {
-  const prompt = `The control: "${quoteForModel(control)}"\n\n${describe(runtime, issue, children)}`;
+  const described = await describe(runtime, issue, children);
+  const prompt = `The control: "${quoteForModel(control)}"\n\n${described}`;
   const question = { system: SAME_USE, prompt, timeoutMs: 30_000 };
   const labels = { ENOUGH: true, NOT_ENOUGH: false };
   return (await askForLabel(runtime, 'readSameUse', question, labels))?.label === true;
 }
 
-function describe(
+async function describe(
   runtime: LeadAgent,
   { title, description, repro_steps, url, evidence }: ReportedIssue,
   children: readonly ChildState[],
-): string {
-  const told = children.flatMap(({ label, result, run }) => {
+): Promise<string> {
+  const steps = await Promise.all(children.map(child => stepsOfRun(runtime, child)));
+  const told = children.flatMap(({ label, result, run }, place) => {
     const summary = (result ?? run)?.summary;
     const deeds = result?.deeds?.length
       ? `has done (each told once, however often): ${result.deeds.join('; ')}. It `
       : run
-        ? `has carried out a saved plan, "${quoteForModel(label)}". It `
+        ? `has carried out a saved plan, "${quoteForModel(label)}"${steps[place]}. It `
         : '';
     const filed = result?.issues.map(({ title }) => `"${quoteForModel(title)}"`).join(', ');
     const found = filed ? ` It has reported these defects: ${filed}.` : '';
@@ -108,4 +110,15 @@ function describe(
     `The user has sent the agents with these words: ${quoteForModel(wishesSince(runtime, evidence?.capturedAt), MOST_CHARS)}`,
     ...told,
   ].join('\n\n');
+}
+
+/** "All steps passed" does not tell whether any of them would have met the defect. */
+async function stepsOfRun({ baseDeps }: LeadAgent, { run }: ChildState): Promise<string> {
+  const record = run && (await baseDeps.testPlanV2RunRepo?.get?.(run.id).catch(() => undefined));
+  const steps = record?.stepResults?.flatMap(({ step, note }) =>
+    step ? `${step.text}${note ? ` (${note})` : ''}` : [],
+  );
+  return steps?.length
+    ? `, and has done and checked no more than this: ${quoteForModel(steps.join('; '), MOST_CHARS)}`
+    : '';
 }

@@ -54,6 +54,42 @@ test.each([
   expect(asked.filter(prompt => prompt.includes('each thing that the request wants tested'))).toEqual([]);
 });
 
+const otherDefect = callTool('report_issue', {
+  ...{
+    title: 'The menu covers the price',
+    description: 'On the start page nobody can read what a lamp costs.',
+  },
+  ...{ severity: 'high', category: 'visual', confidence: 0.9, reproSteps: ['Open the start page'] },
+});
+
+test.each([
+  ['nothing', [], 'Gone', []],
+  ['it', [reportIssue], 'Still there', []],
+  ['something else', [otherDefect], 'Gone', ['The menu covers the price']],
+])('a re-test whose agent finds %s and has to ask ends with a plain answer, too', async (...row) => {
+  const [, found, outcome, onCard] = row;
+  const ask = callTool('assistant_v2_report', { status: 'needs_user', summary: '', question: 'Which lamp?' });
+  const chat = newCoordinator({
+    explorer: task =>
+      task.includes('replied: "The blue one"') ? TESTED : [...TESTED.slice(0, 2), ...found, TESTED[2]!, ask],
+    question(prompt) {
+      if (prompt.includes('It stands still')) return say('ANSWER');
+      return prompt.includes('known defect') ? say('GONE') : undefined;
+    },
+  });
+  const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'confirmed' };
+  const url = 'https://shop.test/cart';
+  chat.store.issues.set('i1', { ...issue, url, createdAt: 1, reproSteps: [] } as unknown as IssueRecord);
+  chat.script(repeat);
+  await chat.runtime.sendMessage(chat.session, `[retest:i1] Re-test issue "${title}"`);
+  await chat.runtime.sendMessage(chat.session, 'The blue one');
+  expect(chat.store.messages.at(-1)?.text).toMatch(new RegExp(`^\\*\\*${outcome}:`));
+  const cards = findingsIn(chat).flatMap(({ data }) => data.reported_issues ?? []);
+  expect(cards.map(each => each.title)).toEqual(onCard);
+  expect(chat.runtime.chat.unfinished).toMatchObject({ children: [] });
+  expect(chat.runtime.chat.unfinished?.asked).toBeUndefined();
+});
+
 test.each(['https://shop.test/cart', ''])(
   'a judge who wavers is asked once, and the answer is what becomes of the issue at "%s"',
   async url => {
@@ -217,14 +253,6 @@ test('an issue that one re-test has met and the next one has not is gone', async
     answers = TESTED;
   }
   expect(chat.store.issues.get('i1')?.status).toBe('resolved');
-});
-
-const otherDefect = callTool('report_issue', {
-  ...{
-    title: 'The menu covers the price',
-    description: 'On the start page nobody can read what a lamp costs.',
-  },
-  ...{ severity: 'high', category: 'visual', confidence: 0.9, reproSteps: ['Open the start page'] },
 });
 
 const toldBesides = callTool('assistant_v2_report', {

@@ -11,6 +11,7 @@ import { asksUser } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import { childrenEnded } from '../sending/background.ts';
 import { putFindingsAway } from '../sending/child/findingCards.ts';
+import { hasGoneOnFrom } from '../sending/child/stitchPlan.ts';
 import { hasTested } from '../sending/child/testedAreas.ts';
 import { emitFindingsIfMissing } from './afterLoop.ts';
 import { whyNotTested } from './notTested.ts';
@@ -28,7 +29,10 @@ export async function tellRetestResult(runtime: LeadAgent, session: ChatSession,
   if (!issue || asksUser(turn)) return;
   const own = await takeLastWord(runtime);
   await fileToldBesides(runtime, session, id);
-  const children = [...turn.childStates.values()].filter(({ isEarlier }) => !isEarlier);
+  const all = [...turn.childStates.values()];
+  const fresh = all.filter(({ isEarlier }) => !isEarlier);
+  // Whoever had to ask the user something first has found its part of it.
+  const children = all.filter(child => !child.isEarlier || fresh.some(next => hasGoneOnFrom(next, child)));
   const found = children.flatMap(({ result }) => result?.issues ?? []);
   const known = knownBefore(turn, await runtime.baseDeps.issuesRepo.list(session.projectId));
   const others = found.filter(each => !isMetAgain(issue, each, known));

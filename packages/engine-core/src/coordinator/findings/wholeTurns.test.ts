@@ -156,6 +156,7 @@ test('two agents under one name have tested two things, and each has its plan', 
 test('an app that goes down before the next agent leaves a question, and takes no blocker away', async () => {
   let isDown = false;
   const chat = newCoordinator({
+    question: prompt => (prompt.endsWith('One moment') ? say('CONVERSATION') : undefined),
     explorer: () => [...WORK['found a blocker'], done!],
     atMoment(name) {
       if (isDown && name !== 'lead' && !name.includes('.')) throw refused;
@@ -170,6 +171,10 @@ test('an app that goes down before the next agent leaves a question, and takes n
   await chat.runtime.sendMessage(chat.session, 'Test the checkout and the search');
   expect(chat.store.messages.at(-1)?.text).toContain("I couldn't connect to shop.test");
   expect(chat.store.messages.filter(isFinding)).toMatchObject([{ actionArgs: { title: TITLE } }]);
+  // A card would end the work, and the rest of it goes on when the app is back.
+  isDown = false;
+  await chat.runtime.sendMessage(chat.session, 'One moment');
+  expect(findingsIn(chat)).toEqual([]);
 });
 
 test.each([
@@ -672,6 +677,21 @@ test.each([
   const headlines = findingsIn(chat).map(({ data }) => data.verdict.recommendation);
   expect(headlines).toEqual(['do_not_ship', headline]);
   expect(recorded).toMatch(/Pay.*Search.*view to 390x844/);
+});
+
+test('whoever reads the reports hears that an agent has done nothing with the reply of the user', async () => {
+  let read = '';
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('"parts"')) read = prompt;
+      if (prompt.includes('It stands still')) return say('ANSWER');
+      return prompt.includes('exactly one token') ? say('QA_TASK_SPECIFIC') : undefined;
+    },
+    explorer: task => (task.includes('replied') ? [done!] : [note!, open!, pay!, report('needs_user')]),
+  });
+  await chat.runtime.sendMessage(chat.session, 'Test that an order can be placed');
+  await chat.runtime.sendMessage(chat.session, '4242 4242 4242 4242');
+  expect(read).toContain('deeds were done before the user had answered');
 });
 
 test('what one agent has found on a phone is not gone because the next one sees nothing in a large window', async () => {

@@ -74,8 +74,11 @@ export function setGoal(
   // "Continue", after the look at it broke off, does not say so again.
   turn.isAfterFix = withoutCard(turn).some(asked => asked.isFixed);
   turn.scopeRun = withoutCard(turn).some(asked => asked.showsFirst) ? 'closed' : 'open';
-  // Neither "continue" nor the answer to a question says again how the app was to be seen.
-  turn.layout ??= sinceFix(withoutCard(turn)).findLast(({ layout }) => layout)?.layout;
+  // Neither "continue" nor the answer to a question says again how the app was to be seen. But runs of saved plans on a phone
+  // have no card, and what is tested behind them is seen as usual.
+  const { concernsRecords, repliesTo } = turn.asked.at(-1) ?? {};
+  const alike = withoutCard(turn).filter(asked => repliesTo || asked.concernsRecords === concernsRecords);
+  turn.layout ??= sinceFix(alike).findLast(({ layout }) => layout)?.layout;
   turn.alsoAt ??= placesFor(runtime, turn.asked);
 }
 

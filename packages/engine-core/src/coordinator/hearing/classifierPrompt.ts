@@ -53,7 +53,7 @@ Does it want something tested? To test, check, try, verify, explore or look at s
 - QA_TASK_BROAD: the whole product, several areas, or nothing named ("test it", "find bugs", the bare address of a site).
 - QA_TASK_COVERAGE_PLAN: reusable test plans or a regression suite for several areas.
 - QA_TASK_PREVIEW: any of these, if the user wants to see or approve what will be tested before anything is tested ("show me first what you want to test").
-- QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue ("that is no bug"), or remember something. Also to run saved plans and test something else besides.
+- QA_RECORDS: concerns what Zorvanta keeps: run, list, change, save or delete saved test plans and runs, settle an issue or open it again ("that is no bug", "it is a bug after all"), or remember something. Also to run saved plans and test something else besides.
 
 Is it anything else?
 - CAPABILITY_QUESTION: a greeting, or a question about Zorvanta: what it can do, how it is used, installed, given a model key or repaired.
@@ -67,7 +67,7 @@ Behind that token, add each of these that applies to QA work, and what the reque
 - TIMED: the user says how long all of the testing may take ("ten minutes at most", "just a quick five-minute check").
 - ACCEPT_CERTIFICATE: the user wants it tested although browsers refuse its certificate ("ignore the certificate"${isFirst ? '' : ', or "go on" when the assistant asked about that'}).
 - SAVE_PLAN: saved test plans are to come of it ("test the login and save it as a plan", "write a test plan for the login", "a regression suite").
-- CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug"). What agents do in the product ("change the quantity") is none of that${hasNotes ? ', nor is what a TAKES_BACK token says' : ''}.
+- CHANGE: a saved test plan is to be changed, renamed or deleted, an issue settled or opened again, or something remembered ("step 3 should check the total too", "delete the login plan", "that is no bug", "it is a bug after all"). What agents do in the product ("change the quantity") is none of that${hasNotes ? ', nor is what a TAKES_BACK token says' : ''}.
 - RUN_PLANS: saved test plans are to be run ("run my tests", "does the regression suite still pass?"). BESIDES as well, if something else is to be tested, too ("… and check the new banner").
 - FIXED: the user says that something which was found before is fixed now, or asks whether it is. ALL_FIXED in its place, if the message singles out none of it ("all fixed, check that it works now").`,
     hasOpenWords &&

@@ -4,11 +4,11 @@ import { describeCuration } from '../conversation/grounding.ts';
 import { layoutToSee } from './foundInSize.ts';
 import type { Incoming, Wish } from './wish.ts';
 
-const RETEST = /^\[retest:(\S+)\]/;
+/** The issue of which a click on its button asks whether it is still there. */
+export const issueToRetest = (text: string): string | undefined => /^\[retest:(\S+)\]/.exec(text)?.[1];
 
-/** The button at an issue asks whether it is still there. */
 export async function retest({ runtime, turn, session, text }: Incoming): Promise<Wish | undefined> {
-  const [, issueId] = RETEST.exec(text) ?? [];
+  const issueId = issueToRetest(text);
   if (!issueId) return undefined;
   turn.retested = issueId;
   // Where it was found.

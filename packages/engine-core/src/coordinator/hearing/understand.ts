@@ -12,7 +12,7 @@ import { askModel, newTask, notesFor, takeUpRequest } from './newTask.ts';
 import { buildMenuSelectionTask, extractNumberedMenu, resolveMenuSelection } from './numberedMenu.ts';
 import { layoutOfOffer } from './offeredTests.ts';
 import { findOpenQuestion } from './openQuestion.ts';
-import { retest } from './retest.ts';
+import { issueToRetest, retest } from './retest.ts';
 import { isStopReply } from './stopReply.ts';
 import { taskBehind } from './takeUpMessage.ts';
 import { keepConfig, readAddresses } from './targetAddress.ts';
@@ -97,7 +97,8 @@ async function waitReply(message: Incoming): Promise<Wish | undefined> {
     await keepWait(runtime, undefined);
     return meaning === 'other' ? newTask(message) : sameTask(message, await askModel(message));
   }
-  if (meaning === 'stop') setGoal(message, askedBefore(runtime));
+  // A re-test is no part of the other work.
+  if (meaning === 'stop' || issueToRetest(wait.task)) setGoal(message, askedBefore(runtime));
   else await ask(message, askedBefore(runtime));
   // To a question the model has an answer, and the wait goes on.
   if (meaning === 'question') return { kind: 'task', notes: [] };

@@ -7,6 +7,7 @@ import { addInstruction } from '../conversation/openConversation.ts';
 import type { LeadAgent } from '../lead.ts';
 import { wordsOfName } from '../project/areaNames.ts';
 import { childResultMessage } from '../sending/child/childResult.ts';
+import { hasGoneOnFrom } from '../sending/child/stitchPlan.ts';
 import { spawn } from '../sending/spawn.ts';
 import type { CoordinatorTurn } from '../turn.ts';
 
@@ -67,10 +68,8 @@ function latestAtWork(
   { childId }: ResumableWaitPause,
 ): ChildState | undefined {
   const first = childStates.get(childId);
-  const isSuccessor = ({ label, intent, result }: ChildState) =>
-    label === first?.label &&
-    intent?.taskText.startsWith(`${first.intent?.taskText}\n\n`) &&
-    result?.draftTestCase;
+  const isSuccessor = (child: ChildState) =>
+    first && hasGoneOnFrom(child, first) && child.result?.draftTestCase;
   return [...childStates.values()].findLast(isSuccessor) ?? first;
 }
 

@@ -30,7 +30,7 @@ export async function resumeWithReply(
 }
 
 const ADVICE =
-  'Go on with what the user has said, and do the whole task. If the app was changed meanwhile, load its page anew first: an open one goes on with the old version. Files that the user attached are there for "upload_file". What the user wants left out you leave out, and say so in your report. If something is still missing that only the user has, call ask_user for exactly that.';
+  'Go on with what the user has said, and do the whole task. If the app was changed meanwhile, load its page anew first: an open one goes on with the old version. Files that the user attached are there for "upload_file". What the user wants left out you leave out, and say so in your report. What they call a defect, and nobody has filed, you look at once more and file. If something is still missing that only the user has, call ask_user for exactly that.';
 
 /** A long text may be the very content that was asked for. */
 const MOST_REPLY_CHARS = 20_000;

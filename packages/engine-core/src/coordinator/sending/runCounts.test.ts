@@ -140,7 +140,7 @@ test.each([
   },
 );
 
-test('an older card that says "All fine" is not the last word on plans that fail now', async () => {
+test('an older card that says "All fine" is not repeated below plans that fail now', async () => {
   chat.script(
     callTool('spawn_agent', { type: 'explorer', label: 'search', prompt: 'Test it' }),
     say('Done.'),
@@ -148,7 +148,7 @@ test('an older card that says "All fine" is not the last word on plans that fail
   await chat.runtime.sendMessage(chat.session, 'Test the search');
   outcomes.cart = 'failed';
   await runPlans('Run my plans. Can we ship then?', ['cart']);
-  expect(store.messages.at(-1)?.text).toMatch(/^Saved plans: 1 failed \(cart\).*The cart works/s);
+  expect(store.messages.at(-1)?.text).toBe('Saved plans: 1 failed (cart). App under test: shop.test.');
 });
 
 test('plans that have run count on each later card of the same work', async () => {

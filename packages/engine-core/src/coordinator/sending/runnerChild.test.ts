@@ -161,9 +161,10 @@ test('plans that the model only claims to have run are no result', async () => {
 test('a plan runs in the size that the user wants, or that it was made in, or in that of the chat', async () => {
   const phone = { layoutPreset: 'mobile', screenWidth: 390, screenHeight: 844 } as const;
   const plans = [{ ...planNamed('phone'), config: phone }, planNamed('plain')];
-  const { chat, started } = chatWithPlans(
-    plans,
-    prompt => `QA_RECORDS PHONE_SIZE${prompt.includes('on a tablet') ? ' TABLET_SIZE' : ''}`,
+  const { chat, started } = chatWithPlans(plans, prompt =>
+    /the search$|The plain one$/.test(prompt)
+      ? 'QA_TASK_CONTINUATION'
+      : `QA_RECORDS PHONE_SIZE${prompt.endsWith('on a tablet') ? ' TABLET_SIZE' : ''}`,
   );
   const end = await chat.beginTurn();
   for (const id of ['phone', 'plain'])
@@ -187,6 +188,15 @@ test('a plan runs in the size that the user wants, or that it was made in, or in
   expect(widths).toEqual([390, 390, 834]);
   const labels = [...chat.runtime.turn.childStates.values()].map(({ label }) => label);
   expect(labels.slice(-2)).toEqual(['Run: Plan plain, 390×844', 'Run: Plan plain, 834×1112']);
+
+  chat.script(callTool('ask_user', { question: 'Which ones?' }));
+  await chat.runtime.sendMessage(chat.session, 'Now on a phone');
+  chat.script(run(), say('Done.'));
+  await chat.runtime.sendMessage(chat.session, 'The plain one');
+  expect((started.mock.lastCall![0] as ChatSession).config.screenWidth).toBe(390);
+  chat.script(callTool('spawn_agent', { type: 'explorer', label: 'Search', prompt: 'Test it' }));
+  await chat.runtime.sendMessage(chat.session, 'Also test the search');
+  expect(chat.browserActions.at(-1)?.config.screenWidth).toBe(config.screenWidth);
 });
 
 test.each([

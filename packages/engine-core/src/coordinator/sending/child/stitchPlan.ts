@@ -3,6 +3,10 @@ import type { PlanStep } from '@zorvanta/shared-types';
 import type { ChildState } from '../../../contracts/coordinator.ts';
 import type { DraftTestCase, ExplorerResult } from '../../../contracts/explorer.ts';
 
+/** With all that was said in between behind its task. */
+export const hasGoneOnFrom = ({ label, intent }: ChildState, earlier: ChildState): boolean =>
+  label === earlier.label && intent?.taskText.startsWith(`${earlier.intent?.taskText}\n\n`) === true;
+
 /** The later agent's result, whose plan and deeds begin where the first agent began. */
 export function withEarlierSteps(earlier: ExplorerResult | undefined, last: ExplorerResult): ExplorerResult {
   const { deeds = [], moves = [] } = last;
