@@ -78,8 +78,9 @@ async function run(preparePage: () => Promise<void>): Promise<void> {
     await Promise.race([opened.window.closed, stopped]);
   } finally {
     instance.retire();
-    if (opened) await endServices(opened.services);
+    // Agents that lose their browser while the page still lives would tell it as a failure of their own.
     await shell.end();
+    if (opened) await endServices(opened.services);
   }
 }
 

@@ -73,7 +73,7 @@ export * from './llm/providerFallback.ts';
 export * from './memory/memoryDedup.ts';
 export * from './memory/recallContext.ts';
 export { movedTo, resolveSavedPlanInitialUrl } from './plans/planAddresses.ts';
-export { criteriaOf, withOwnChecks } from './plans/planCriteria.ts';
+export { criteriaOf, stepOfChecks, withOwnChecks } from './plans/planCriteria.ts';
 export * from './plans/planFileAssets.ts';
 export * from './prompts/section.ts';
 export * from './prompts/testingEmail.ts';

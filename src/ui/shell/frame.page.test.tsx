@@ -153,7 +153,9 @@ test('deleting a project asks first', async () => {
   const remove = page.getByRole('button', { name: 'Delete shop' });
   await remove.click();
   await expect.element(page.getByText(/^Delete "shop"\? This cannot be undone\./)).toBeVisible();
-  await expect.element(page.getByText(/With it go 1 chat\. Its agents are at work/)).toBeVisible();
+  await expect
+    .element(page.getByText(/1 chat will be deleted with it\. Its agents are at work/))
+    .toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(await platform.service.data.projects.list()).toHaveLength(1);

@@ -59,7 +59,7 @@ async function describeLoss(projectId: string): Promise<string> {
     chats.some(chat => appStore.get(chatActivityOf(chat)).isRunning) ||
     plans.some(({ id }) => running.has(id));
   return [
-    things.length > 0 && `With it go ${AND.format(things)}.`,
+    things.length > 0 && `${AND.format(things)} will be deleted with it.`,
     isAtWork && 'Its agents are at work and will be stopped.',
   ]
     .filter(Boolean)

@@ -15,6 +15,16 @@ test.each<[what: string, messages: ChatMessage[], expected: string | undefined]>
   ['the worst counts', [request, card(['low', 'high', 'medium'])], 'high'],
   ['not what was dismissed', [request, card(['low', 'high'], { high: 'dismissed' })], 'low'],
   ['nor what an earlier turn has found', [card(['high']), request, card([])], undefined],
+  [
+    'nor what its card only repeats from earlier',
+    [
+      request,
+      say('present_checkpoint', {
+        data: { reported_issues: [{ id: 'a', severity: 'high', carriedForward: true }] },
+      }),
+    ],
+    undefined,
+  ],
   ['an issue by itself', [request, say('report_issue', { issueId: 'a', severity: 'medium' })], 'medium'],
   [
     "not what stands among an agent's steps",

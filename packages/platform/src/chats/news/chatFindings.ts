@@ -1,4 +1,4 @@
-import type { ReportedIssue } from '@zorvanta/engine-core';
+import type { FindingsIssue } from '@zorvanta/engine-core';
 import { type ChatMessage, severityRank } from '@zorvanta/shared-types';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect } from 'react';
@@ -49,8 +49,8 @@ async function read(sessionId: string, news: ChatNews): Promise<void> {
 }
 
 interface FindingsArgs {
-  data?: { reported_issues?: ReportedIssue[] };
-  reported_issues?: ReportedIssue[];
+  data?: { reported_issues?: FindingsIssue[] };
+  reported_issues?: FindingsIssue[];
   /** Of an issue that stands by itself. */
   issueId?: string;
   severity?: string;
@@ -70,7 +70,9 @@ export function worstOf(messages: readonly ChatMessage[]): string | undefined {
       ...args
     } = actionArgs as FindingsArgs;
     const single = { id: args.issueId ?? '', severity: args.severity ?? '' };
-    const found = actionName === 'report_issue' ? [single] : (reported_issues ?? []);
+    // A card repeats what is still open from earlier, and that is no news.
+    const news = reported_issues?.filter(({ carriedForward }) => !carriedForward);
+    const found = actionName === 'report_issue' ? [single] : (news ?? []);
     return found.filter(({ id }) => issueDecisions[id] !== 'dismissed');
   });
   return issues.map(({ severity }) => severity).sort((a, b) => severityRank(b) - severityRank(a))[0];

@@ -74,6 +74,14 @@ test.each([
   expect(await title()).toBe(expected);
 });
 
+test('a chat whose first message stayed unread has its title when the same words are sent again', async () => {
+  vi.spyOn(llmService, 'generateText').mockRejectedValue(new Error('No model'));
+  const { sessionId, stored } = await begin(FIRST);
+  const again = { id: crypto.randomUUID(), sessionId, role: 'user', timestamp: 2, text: FIRST } as const;
+  await chatRepo.addMessage({ ...again, passwords: [] });
+  await expect.poll(stored, { timeout: 5000 }).toBe(QUICK);
+});
+
 test.each([
   ['take kbauer and marmalade', 'marmalade', 'Take kbauer and marmalade', 'Take kbauer and •••'],
   ['Kettle-7 for dana@shop.test 👍 test it', 'Kettle-7', '••• for dana@shop.test 👍 test it'],

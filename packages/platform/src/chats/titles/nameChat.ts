@@ -95,8 +95,11 @@ const LOOK_EVERY_MS = 500;
 async function withoutSecrets(sessionId: string, text: string): Promise<string | undefined> {
   for (const startedAt = Date.now(); Date.now() - startedAt < PATIENCE_MS; await pause(LOOK_EVERY_MS)) {
     const messages = await chatRepo.listMessages(sessionId, { withOutlines: false }).catch(() => []);
-    const read = messages.find(message => message.role === 'user' && message.text === text);
-    if (read?.passwords) return withoutToldPasswords(read, () => HIDDEN);
+    // A first turn that failed leaves its message unread, and "Run again" sends the same words.
+    const read = messages.find(({ role, text: words, passwords }) => {
+      return role === 'user' && words === text && passwords;
+    });
+    if (read) return withoutToldPasswords(read, () => HIDDEN);
   }
   return undefined;
 }
