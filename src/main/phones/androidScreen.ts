@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Rectangle, ScreenElement } from '@zorvanta/engine-core';
-import { sizeOf } from '@zorvanta/engine-core/browser';
+import type { ScreenElement } from '@zorvanta/engine-core';
 import { type Adb, PhoneUnreachableError } from './adb.ts';
+import { withNames } from './androidNames.ts';
 import type { DeviceManagerService } from './deviceManager.ts';
 
 const LIMIT_MS = 30_000;
@@ -31,7 +31,8 @@ export async function readAndroidScreen(
     const answer = await inspect(adb, deviceId, signal);
     const isApp = OF_AN_APP.test(answer);
     if (!isApp && attempt === 1) await devices.unlock(deviceId, signal);
-    else if (answer.includes('<hierarchy')) return elementsIn(answer);
+    else if (answer.includes('<hierarchy'))
+      return withNames(viewsIn(answer).flatMap(view => readElement(view) ?? []));
     // A screen that has just come has no views yet. One that never rests, as with a countdown, was waited for long enough.
     if (attempt === ATTEMPTS || RESTLESS.test(answer)) throw new Error(`${UNTOLD}: ${answer.trim()}`);
     await pause(300, undefined, { signal });
@@ -74,74 +75,6 @@ export function viewsIn(dump: string): View[] {
     return { told, isInPage, isLeaf: Boolean(isClosed) || tags[index + 1]?.[0] === '</node>' };
   });
 }
-
-function elementsIn(dump: string): ScreenElement[] {
-  const all = viewsIn(dump).flatMap(view => readElement(view) ?? []);
-  const marks = all.filter(isMark);
-  const elements = all.filter(element => !marks.includes(element));
-  const kinds = new Map(marks.map(mark => [markedBy(mark, elements), mark.type]));
-  // What stands in a button within a field is the button's.
-  const owners = new Map(elements.map(part => [part, controlsAround(part.rect!, elements)[0]]));
-  const named = elements.map(element => {
-    const { type, text, label, rect, checked, selected, clickable, enabled, inPage } = element;
-    const isField = type!.endsWith('EditText') && !inPage;
-    if (label || (text && !isField)) return element;
-    const parts = elements.filter(part => part !== element && owners.get(part) === element);
-    if (isField) {
-      // Icons in a field are described, and below its middle stands what is wrong with it.
-      const isName = (part: ScreenElement) =>
-        part.text && !part.label && part.rect!.y < rect!.y + rect!.height / 2;
-      return { ...element, label: parts.find(isName)?.text };
-    }
-    const kind = kinds.get(element);
-    const isState = checked !== undefined || (selected && clickable);
-    if (isState && !kind) return { ...element, label: wordsInRow(element, elements) };
-    if (!kind && !(clickable && enabled === false)) return element;
-    const words = parts.flatMap(part => part.text || part.label || []);
-    return { ...element, type: kind ?? type, label: words.join(', ') };
-  });
-  const isRepeated = ({ text, clickable, rect }: ScreenElement) =>
-    text && !clickable && controlsAround(rect!, named).some(({ label }) => label === text);
-  return named.filter(element => !isRepeated(element));
-}
-
-/** Apps made with Compose have the words of a control in its parts, and an empty part tells what kind it is of. */
-const isMark = ({ type, text, label, clickable }: ScreenElement): boolean =>
-  /\.(?:(?:Radio)?Button|CheckBox)$/.test(type!) && !text && !label && !clickable;
-
-/** A small control within another one may lie in its middle, where the mark has its own. */
-const markedBy = ({ rect }: ScreenElement, elements: readonly ScreenElement[]): ScreenElement | undefined =>
-  controlsAround(rect!, elements).find(control => sizeOf(control.rect!) >= sizeOf(rect!));
-
-/** The smallest one first. */
-const controlsAround = (rect: Rectangle, elements: readonly ScreenElement[]): ScreenElement[] =>
-  elements
-    .filter(each => each.clickable && isMidIn(rect, each.rect!))
-    .toSorted((one, other) => sizeOf(one.rect!) - sizeOf(other.rect!));
-
-/** Many apps take taps on all of the screen, to put the keyboard away. No row is as many times as high as its box. */
-const GROUND_HEIGHTS = 10;
-
-/** A switch or a box mostly stands beside its words, and a tab around them. Nothing else tells it from the others. */
-function wordsInRow(box: ScreenElement, elements: readonly ScreenElement[]): string {
-  const { y, height } = box.rect!;
-  const rows = controlsAround(box.rect!, elements)
-    .map(({ rect }) => rect!)
-    .filter(row => row.height < GROUND_HEIGHTS * height);
-  for (const row of [...rows, { x: 0, y, width: Number.POSITIVE_INFINITY, height }]) {
-    const parts = elements.filter(({ rect }) => isMidIn(rect!, row));
-    const words = parts.flatMap(({ text }) => text || []);
-    // Of several in a row nobody knows whose they are.
-    const isShared = parts.some(part => part !== box && part.checked !== undefined);
-    if (words.length > 0 && !isShared) return words.join(', ');
-  }
-  return '';
-}
-
-const isMidIn = (inner: Rectangle, { x, y, width, height }: Rectangle): boolean => {
-  const [midX, midY] = [inner.x + inner.width / 2, inner.y + inner.height / 2];
-  return midX >= x && midX <= x + width && midY >= y && midY <= y + height;
-};
 
 const readAttributes = (attributes: string): Map<string, string> =>
   new Map([...attributes.matchAll(ATTRIBUTE)].map(([, name, value]) => [name!, plain(value!)]));

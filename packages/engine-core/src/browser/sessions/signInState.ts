@@ -18,7 +18,7 @@ const PASSWORD_FIELD = 'input[type=password]:visible';
 const asksForPassword = async (page: Page): Promise<boolean> =>
   (await withLimit('sign-in form', LOOK_LIMIT_MS, page.locator(PASSWORD_FIELD).count())) > 0;
 
-/** "Log in", "Se connecter" and "Sign in / Register", but neither "Get in touch" nor "Login & security" */
+/** "Log in", "Se connecter" and "Sign in / Register", but neither "Get in touch" nor "Login & security". */
 const SIGN_IN = new RegExp(
   [
     String.raw`^(?:\p{L}{2} |s['’])?(?!google|facebook|apple|github|microsoft|authentication|sso|saml)`,
@@ -28,12 +28,12 @@ const SIGN_IN = new RegExp(
   'iu',
 );
 
-/** Also in a closed menu */
+/** Also in a closed menu. */
 const offers = async (page: Page, name: RegExp): Promise<boolean> => {
-  const [link, button, entry] = (['link', 'button', 'menuitem'] as const).map(role =>
-    page.getByRole(role, { name, includeHidden: true }),
-  );
-  return (await withLimit('sign-in link', LOOK_LIMIT_MS, link!.or(button!).or(entry!).count())) > 0;
+  const found = (['link', 'button', 'menuitem'] as const)
+    .map(role => page.getByRole(role, { name, includeHidden: true }))
+    .reduce((one, other) => one.or(other));
+  return (await withLimit('sign-in link', LOOK_LIMIT_MS, found.count())) > 0;
 };
 
 /**

@@ -116,11 +116,13 @@ export function findSpot(whole: Element, isForDrop = false): Spot {
 /** Nothing where it only comes out under the pointer, and somewhere else: people press on the rest then. */
 function spotOnOwn(target: Element, part: Text | Element): Spot | undefined {
   const point = (part instanceof Text && firstWordIn(part)) || middleOf(part);
-  const hit = point && elementAt(point);
+  const hit = elementAt(point);
   if (!hit) return undefined;
-  const other = isWithin(hit, target) && pressableAround(hit, target);
-  // Many boxes are a picture over the real one, which takes the press.
-  if (isWithin(hit, target)) return !other || other.matches('input') ? { point } : undefined;
+  if (isWithin(hit, target)) {
+    const other = pressableAround(hit, target);
+    // Many boxes are a picture over the real one, which takes the press.
+    return !other || other.matches('input') ? { point } : undefined;
+  }
   if (spreadsOver(hit, target, point)) return { point };
   const around = part instanceof Text ? part.parentElement! : part;
   const isShown = around.checkVisibility({ opacityProperty: true, visibilityProperty: true });
