@@ -58,6 +58,8 @@ const FLAGS = [
   // The host answers for all that the window shows, and Chromium's own questions to its maker are nobody's wish.
   '--no-proxy-server',
   '--host-resolver-rules=MAP * ~NOTFOUND',
+  // That leaves its network nothing to do, and to start a process for it would hold up the window.
+  '--enable-features=NetworkServiceInProcess2',
   // Else Chromium offers to translate the application for users of other languages.
   '--disable-features=Translate',
   // Agents run in the page: its timers must keep full speed while the window is hidden.
