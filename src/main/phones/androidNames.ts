@@ -57,13 +57,20 @@ function wordsInRow(box: ScreenElement, elements: readonly ScreenElement[]): str
     .filter(row => row.height < GROUND_HEIGHTS * height);
   for (const row of [...rows, { x: 0, y, width: Number.POSITIVE_INFINITY, height }]) {
     const parts = elements.filter(({ rect }) => isMidIn(rect!, row));
-    const words = parts.flatMap(({ text }) => text || []);
+    const texts = parts.filter(({ text }) => text);
+    // Beside the title of a task may stand "Delete".
+    const own = texts.filter(part => !isOfAnother(part, box, elements));
+    const words = (own.length > 0 ? own : texts).map(({ text }) => text);
     // Of several in a row nobody knows whose they are.
     const isShared = parts.some(part => part !== box && part.checked !== undefined);
     if (words.length > 0 && !isShared) return words.join(', ');
   }
   return '';
 }
+
+/** Whether it stands in a control beside the box. */
+const isOfAnother = (part: ScreenElement, box: ScreenElement, elements: readonly ScreenElement[]): boolean =>
+  controlsAround(part.rect!, elements).some(each => each !== part && !isMidIn(box.rect!, each.rect!));
 
 const isMidIn = (inner: Rectangle, { x, y, width, height }: Rectangle): boolean => {
   const [midX, midY] = [inner.x + inner.width / 2, inner.y + inner.height / 2];

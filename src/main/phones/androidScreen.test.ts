@@ -51,6 +51,22 @@ test.each<[where: string, names: string[], screen: string]>([
     ['', ''],
     row([0, 90], box([20, 60]), text('Mon', [20, 60]), box([20, 60])),
   ],
+  [
+    'beside a title and a button',
+    ['Milk'],
+    row(
+      [0, 90],
+      box([20, 60]),
+      text('Milk', [20, 60]),
+      node(
+        'view.View',
+        { clickable: true },
+        [0, 90],
+        [0, 100],
+        node('view.View', { 'content-desc': 'Delete' }, [20, 60], [20, 80]),
+      ),
+    ),
+  ],
   ['with a name of its own', ['I agree'], row([0, 90], text('Terms', [20, 60]), box([20, 60], 'I agree'))],
 ])('a box %s is called %j', async (_where, names, screen) => {
   const elements = await read(screen);

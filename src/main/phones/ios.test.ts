@@ -251,7 +251,7 @@ test.each<[login: string, tapped: string, changes: typeof RECORDED, refusal: str
   expect(answer === '').toBe(refusal === '');
 });
 
-test('an iPhone tells what is disabled, and all kinds of fields', async () => {
+test('an iPhone tells what is disabled, all kinds of fields, and what an app has drawn itself', async () => {
   await prepare('s1', { deviceMode: 'device', deviceUdid: 'PHONE-A' });
   const answer = await phones.agents.callTool('s1', 'mobile_list_elements_on_screen', {});
   const size = { width: 390, height: 844 };
@@ -259,6 +259,7 @@ test('an iPhone tells what is disabled, and all kinds of fields', async () => {
   expect(new PhoneScreen().show({ elements, picture: '', size }).aiSnapshot!.split('\n')).toEqual([
     '- button "Pay" [disabled]',
     '- textbox "Note": Hi',
+    '- button "Lamp €435.00"',
   ]);
 });
 

@@ -18,6 +18,17 @@ const values = {
         { type: 'TextView', label: 'Note', name: 'note', value: 'Hi', isVisible: '1', isEnabled: '1', rect },
       ],
       ...[{ type: 'StaticText', label: 'Further down', isVisible: '0', isEnabled: '1', rect }],
+      {
+        type: 'ScrollView',
+        children: [
+          {
+            type: 'Other',
+            label: 'Lamp €435.00',
+            children: [{ type: 'Other', label: 'Lamp €435.00', isVisible: '1', rect }],
+          },
+          { type: 'Other', label: 'Vertical scroll bar, 1 page', isVisible: '1', rect },
+        ],
+      },
     ],
   },
   get '/wda/activeAppInfo'() {

@@ -244,13 +244,26 @@ test('a tap is known by its control, and only by what is there', () => {
   expect(screen.touch(50, 100)).toBeUndefined();
 });
 
-test('a switch without a name is told by its row', () => {
+test.each<[phone: string, app: string | undefined, hit: string]>([
+  ['on Android, a round button over a list takes the tap', 'com.notes', 'New note'],
+  ['on an iPhone, the bar takes it that is listed before the rows beneath it', undefined, 'Edit'],
+])('%s', (_what, app, hit) => {
   const screen = new PhoneScreen();
-  const knob = {
-    type: 'android.widget.Switch',
-    checked: false,
-    rect: { x: 80, y: 20, width: 20, height: 10 },
-  };
+  const small = { ...button('Edit', 150), rect: { x: 80, y: 152, width: 12, height: 8 } };
+  const large = { ...button('New note', 150), rect: { x: 75, y: 145, width: 20, height: 20 } };
+  look(
+    screen,
+    [text('Shopping', 150), small, large].map(element => ({ ...element, app })),
+  );
+  expect(screen.touch(85, 155)?.text).toBe(hit);
+});
+
+test.each<[phone: string, told: ScreenElement]>([
+  ['Android', { type: 'android.widget.Switch', checked: false }],
+  ['iOS', { type: 'Switch', value: '0' }],
+])('a switch without a name is told by its row, on %s', (_phone, told) => {
+  const screen = new PhoneScreen();
+  const knob = { ...told, rect: { x: 80, y: 20, width: 20, height: 10 } };
   look(screen, [text('Settings', 0), { ...text('Dark mode', 20), rect: { ...at(20), width: 60 } }, knob]);
   expect(screen.touch(90, 25)).toMatchObject({ accessibleName: '', beside: 'Dark mode' });
 });

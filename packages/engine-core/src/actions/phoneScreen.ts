@@ -226,11 +226,16 @@ export class PhoneScreen {
     return new NamedThings(this.#things);
   }
 
-  /** The smallest one first. */
+  /** The topmost one first. */
   #thingsAt(x: number, y: number): Thing[] {
-    return this.#things
-      .filter(({ area, element }) => !element.covered && isWithin({ x, y, width: 0, height: 0 }, area))
-      .toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
+    const hit = this.#things.filter(
+      ({ area, element }) => !element.covered && isWithin({ x, y, width: 0, height: 0 }, area),
+    );
+    // An Android app lists a thing behind what it lies on, such as a round button over the rows of a list. A page may do
+    // otherwise, and an iPhone lists the bar at the top before the rows that have scrolled beneath it.
+    return hit.every(({ element }) => element.app && !element.inPage)
+      ? hit.toReversed()
+      : hit.toSorted((one, other) => sizeOf(one.area) - sizeOf(other.area));
   }
 
   #thingAt(x: number, y: number): Thing | undefined {

@@ -37,7 +37,8 @@ function thingOf(element: ScreenElement): Thing | undefined {
   const role = ROLES.find(([ending]) => ending.test(type))?.[1] ?? (element.clickable ? 'button' : 'text');
   const called = tidy(label || name);
   if (FIELDS.includes(role)) return { role, area, element, name: called, value: tidy(text || value) };
-  const shown = tidy(text) || called || tidy(value);
+  // That of an iPhone's switch only says whether it is on.
+  const shown = tidy(text) || called || (role === 'switch' ? '' : tidy(value));
   // On an iPhone, the tab "Cart" holds "2 items".
   const holds = role === 'button' && value !== CHOSEN && tidy(value) !== shown;
   return { role, area, element, name: shown, value: holds ? tidy(value) : '' };
@@ -63,7 +64,7 @@ export const isControl = ({ role, element }: Thing): boolean =>
 export function nodesOf(things: readonly Thing[]): OutlineNode[] {
   return things.flatMap((thing): OutlineNode[] => {
     const { role, name, value, element } = thing;
-    if (!name && !FIELDS.includes(role) && element.checked === undefined) return [];
+    if (!name && ![...FIELDS, 'switch'].includes(role) && element.checked === undefined) return [];
     if (role === 'text') return [name];
     return [
       {
