@@ -214,12 +214,16 @@ const REACHED: Case[] = [
     line: 'Europe',
     hits: 'europe',
   },
-  {
-    what: 'a card by its name, not what can be clicked in its middle',
-    html: `<style>div { cursor: pointer; text-align: center }</style><div id="card" onclick=""><b>Board A</b><p></p><div id="archive" onclick="">Archive</div><p>2 tasks</p></div>`,
+  ...[
+    ['', 'onclick=""', ''],
+    [' of Vue', '', `for (const each of [card, archive]) each[Symbol('_vei')] = { onClick() {} }`],
+    [' of a script', '', `for (const each of [card, archive]) each.addEventListener('click', () => {})`],
+  ].map(([of, inline, script]) => ({
+    what: `a card${of} by its name, not what can be clicked in its middle`,
+    html: `<style>div { cursor: pointer; text-align: center }</style><div id="card" ${inline}><b>Board A</b><p></p><div id="archive" ${inline}>Archive</div><p>2 tasks</p></div><script>${script}</script>`,
     line: 'cursor=pointer',
     hits: 'card',
-  },
+  })),
   {
     what: 'a card by a name that only comes out under the pointer',
     html: `<style>div { cursor: pointer } b { opacity: 0 } #card:hover b { opacity: 1 }</style><div id="card" onclick=""><b>Beach</b><div id="like" onclick="">Like</div><p></p></div>`,
@@ -319,6 +323,36 @@ const REACHED: Case[] = [
     html: `<table><td style="width:300px"><p style="position:relative"><input type="checkbox" id="box"><svg width="18" height="18" ${at('left:0;top:0;pointer-events:none')}></svg></p><td>Mug</table>`,
     line: 'cell',
     hits: 'box',
+  },
+  {
+    what: 'the box in a cell that is drawn by styles alone',
+    html: `<table id="row" style="width:600px"><td><button role="checkbox" id="box" style="padding:0;width:16px;height:16px"></button><td>Order 7</table>`,
+    line: 'cell [',
+    hits: 'box',
+  },
+  {
+    what: 'the link in an entry, not its box that styles draw',
+    html: `<ul><li><button role="checkbox" id="box" style="width:16px;height:16px"></button><a href="#mug" id="mug">Mug</a></li></ul>`,
+    line: 'listitem',
+    hits: 'mug',
+  },
+  {
+    what: 'the clear link over the picture of a card',
+    html: `<ul><li style="position:relative;width:160px"><img alt="Beach" style="display:block;height:120px;width:160px"><a href="#beach" id="beach" ${at('inset:0')}></a><button id="delete" ${at('right:0;top:0')}>Delete</button></li></ul>`,
+    line: 'listitem',
+    hits: 'beach',
+  },
+  {
+    what: 'the words in a button that alone listen',
+    html: `<button style="padding:9px 40px"><span id="save" onclick="" style="cursor:pointer">Save</span></button>`,
+    label: 'Save',
+    hits: 'save',
+  },
+  {
+    what: 'a tab in its entry, not the icon of a font that closes it',
+    html: `<style>i::before { content: '×' }</style><ul><li id="entry"><button role="tab" id="tab">Orders</button><button id="close"><i></i></button></li></ul>`,
+    line: 'listitem',
+    hits: 'tab',
   },
   {
     what: 'the link in an entry that only closes its menu',

@@ -1,5 +1,6 @@
 // Things that can be pressed may hold others, such as a card its buttons. This tells on which of its parts one is pressed itself.
-import { isControl, isCustomControl } from '../elements/controls.ts';
+import { captioned, isControl, isCustomControl, showsHand } from '../elements/controls.ts';
+import { onListening } from '../elements/listeners.ts';
 import { CELLS, hasWords, textOf } from '../elements/names.ts';
 import { Sight } from '../elements/sight.ts';
 import { childrenOf, elementsIn, parentOf } from '../elements/tree.ts';
@@ -7,7 +8,7 @@ import { HEADING } from './nameFit.ts';
 
 const ENTRIES = 'li, [role=treeitem], [role=menuitem]';
 /** They do what the whole is there for. A button does something with it, such as to delete it. */
-const MEANT = 'a, [role=link], input, select, textarea';
+const MEANT = 'a, input, select, textarea, [role=link], [role=tab]';
 const PICTURES = 'img, svg, canvas, video, input, select, textarea';
 
 export interface PressedPart {
@@ -25,22 +26,29 @@ export function pressedPartOf(whole: Element, isForDrop: boolean): PressedPart {
   const isEntry = whole.matches(ENTRIES);
   // Entries and cells are often no more than what stands in them.
   const isMere = isEntry || whole.matches(CELLS);
-  const reacts = isCustomControl(whole) || (!isMere && isControl(whole));
+  const reacts = isMadeClickable(whole) || (!isMere && isControl(whole));
   // Whoever presses a mere box means no part of it.
   if (!isMere && !reacts) return {};
   if (![...elementsIn(whole)].some(each => pressable(each) || (isEntry && each.matches(ENTRIES)))) return {};
   const own: (Text | Element)[] = [];
   const inside = new Set<Element>();
+  const drawn = new Set<Element>();
   for (const part of partsOf(whole, new Sight())) {
     const inner = pressableAround(part, whole);
-    if (inner) inside.add(inner);
+    const isDrawn = part instanceof Element && !part.matches(PICTURES);
+    if (inner) (isDrawn ? drawn : inside).add(inner);
     else own.push(part);
     if (!inner && isWords(part)) return { own: part };
   }
+  // Some pages listen to the words in a button or the stars of a rating, and not to the whole.
+  const isByParts = !isMere && !isMadeClickable(whole) && ![...inside].some(isControl);
+  if (isByParts && own.length === 0) return {};
   const meant = [...inside].filter(each => each.matches(MEANT));
   // In a tree, the arrow that folds an entry has no words, and its name has.
-  const named = [...inside].filter(each => !isControl(each) && hasWords(textOf(each)));
-  const [only, ...rest] = meant.length > 0 || reacts ? meant : inside.size > 1 ? named : inside;
+  const words = [...inside].filter(each => !isControl(each) && hasWords(textOf(each)));
+  const named = isEntry ? words.slice(0, 1) : words;
+  const most = inside.size > 1 ? named : inside.size > 0 ? inside : drawn;
+  const [only, ...rest] = meant.length > 0 || reacts ? meant : most;
   if (only && rest.length === 0 && own.length === 0) return { instead: only };
   return { own: own[0], others: [...inside] };
 }
@@ -59,16 +67,29 @@ function* partsOf(whole: Element, sight: Sight): Generator<Text | Element> {
   for (const node of childrenOf(whole)) {
     if (node instanceof Text && node.data.trim() && sight.shows(whole)) yield node;
     if (!(node instanceof Element) || !node.checkVisibility() || node.matches(ENTRIES)) continue;
-    if (!node.matches(PICTURES)) yield* partsOf(node, sight);
-    else if (sight.shows(node)) yield node;
+    let isEmpty = true;
+    if (!node.matches(PICTURES))
+      for (const part of partsOf(node, sight)) {
+        isEmpty = false;
+        yield part;
+      }
+    // Boxes to tick and icons of a font are drawn by styles alone.
+    const isPicture = node.matches(PICTURES) || (isEmpty && pressable(node));
+    if (isPicture && sight.shows(node)) yield node;
   }
 }
 
-/** A caption stands for its field. */
+const listening = new WeakSet<Element>();
+onListening((element, type) => {
+  if (type === 'click') listening.add(element);
+});
+const isMadeClickable = (element: Element): boolean =>
+  isCustomControl(element) || (listening.has(element) && showsHand(element));
+
 const pressable = (element: Element): Element | null =>
   element instanceof HTMLLabelElement
-    ? element.control
-    : isControl(element) || isCustomControl(element)
+    ? captioned(element)
+    : isControl(element) || isMadeClickable(element)
       ? element
       : null;
 

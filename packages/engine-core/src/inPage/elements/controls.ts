@@ -14,18 +14,20 @@ export function controlAround(element: Element): Element | null {
   return found && (captioned(found) ?? found);
 }
 
-const captioned = (element: Element): Element | null =>
+/** The field that a caption stands for. */
+export const captioned = (element: Element): Element | null =>
   element instanceof HTMLLabelElement && isCaption(element) ? element.control : null;
 
 export function frameworkHandlerOf(
   element: Element,
   name: 'onClick' | 'onWheel' = 'onClick',
 ): 'react' | 'vue' | null {
-  type Framed = Record<string, Partial<Record<typeof name, unknown>> | undefined>;
+  type Framed = Record<PropertyKey, Partial<Record<typeof name, unknown>> | undefined>;
   const own = element as unknown as Framed;
   const reactProps = Object.keys(element).find(key => /^__react(Props|EventHandlers)\$/.test(key));
   if (reactProps && own[reactProps]?.[name]) return 'react';
-  return own._vei?.[name] ? 'vue' : null;
+  const symbol = Object.getOwnPropertySymbols(element).find(({ description }) => description === '_vei');
+  return own[symbol ?? '_vei']?.[name] ? 'vue' : null;
 }
 
 export const hasInlineHandler = (element: Element): boolean =>

@@ -61,8 +61,15 @@ const isOpen = (layer: Element): boolean =>
 
 /** Many pages fix their header to the window's edge as soon as somebody scrolls, which opens nothing. */
 function isBar(element: Element): boolean {
-  const { width, height } = element.getBoundingClientRect();
+  const { width, height } = boxOf(element);
   return width > innerWidth * 0.9 && height < innerHeight * 0.25;
+}
+
+/** Some layers are flat, and what hangs in them lies over the page. */
+function boxOf(layer: Element): DOMRect {
+  const box = layer.getBoundingClientRect();
+  const inner = box.width === 0 || box.height === 0 ? layer.firstElementChild : null;
+  return inner ? boxOf(inner) : box;
 }
 
 const ACROSS = [0.05, 0.5, 0.95];
@@ -70,7 +77,7 @@ const ACROSS = [0.05, 0.5, 0.95];
 /** Whether it shows, and hides something that was there before. Panels and diagrams are full of parts that lie on others. */
 function liesOnTop(layer: Element, look: number): boolean {
   if (closest(layer, each => each.matches(TELLS))) return false;
-  const { left, top, width, height } = layer.getBoundingClientRect();
+  const { left, top, width, height } = boxOf(layer);
   const points = ACROSS.flatMap(down =>
     ACROSS.map((across): Point => ({ x: left + width * across, y: top + height * down })),
   );
