@@ -1,6 +1,6 @@
 // A small application for the tests of this folder. It reacts to its buttons in the ways that applications do.
 import { createHash } from 'node:crypto';
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -60,7 +60,7 @@ const PAGE = `<!doctype html><title>Reactions</title><style>
 export async function startTestApp(
   pages: Record<string, string> = {},
 ): Promise<{ url: string; close: () => void }> {
-  const listeners = new Set<ServerResponse>();
+  const listeners = new Set<(news: string) => void>();
   const server = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://app');
     await pause(Number(searchParams.get('ms')));
@@ -74,12 +74,12 @@ export async function startTestApp(
     else if (pathname.endsWith('.js')) response.setHeader('content-type', 'text/javascript');
     else response.setHeader('content-type', 'text/html; charset=utf-8');
     if (pathname === '/news') {
-      listeners.add(response);
+      listeners.add(news => response.write(`data: ${news}\n\n`));
       response.setHeader('content-type', 'text/event-stream').flushHeaders();
     } else if (pathname === '/tell') {
       response.end();
       await pause(300);
-      for (const listener of listeners) listener.write('data: Liked\n\n');
+      for (const listener of listeners) listener('Liked');
     } else if (pathname === '/written') {
       response.setHeader('content-type', 'text/event-stream').flushHeaders();
       for (const word of ['', ...'What people wait for'.split(/(?= )/)]) {
@@ -97,12 +97,14 @@ export async function startTestApp(
     stream.write(
       `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accepted}\r\n\r\n`,
     );
+    const say = (words: string) => stream.write(Buffer.from([0x81, words.length, ...Buffer.from(words)]));
+    listeners.add(say);
     stream.on('error', () => {});
     stream.on('data', async ([, length]: Buffer) => {
       // Nobody answers a chat that only says that somebody types.
       if ((length! & 127) === 'typing'.length) return;
       await pause(900);
-      stream.write(Buffer.from([0x81, 2, ...Buffer.from('OK')]));
+      say('OK');
     });
   });
   await new Promise<void>(resolve => {

@@ -9,6 +9,9 @@ const ICONS = /\/(?:favicon|apple-touch-icon)[^/]*$|\.map(?:\?|$)/;
 /** The browser closes the sockets of a page that is left, so that somebody can come back to it. */
 const PUT_ASIDE = /Page entered Back-Forward Cache/;
 
+/** The page's tools cause it in each frame that runs no scripts, such as the preview of an e-mail. */
+const SWITCHED_OFF = /^Blocked script execution in .* because the document's frame is sandboxed/;
+
 /** The page's tools write it when their document is left. One that comes from the browser's memory is not requested. */
 const LEAVES = 'zorvanta: leaves';
 
@@ -51,7 +54,7 @@ export class ConsoleErrors {
 
   private describe(message: ConsoleMessage): void {
     const text = message.text();
-    if (PUT_ASIDE.test(text)) return;
+    if (PUT_ASIDE.test(text) || SWITCHED_OFF.test(text)) return;
     const { url } = message.location();
     const isAboutFile = text.startsWith('Failed to load resource');
     if (isAboutFile && ICONS.test(url)) return;

@@ -69,7 +69,10 @@ export class PageActivity {
     context.on('requestfailed', request => this.end(request, request.failure()?.errorText ?? 'failed'));
     context.on('framenavigated', frame => {
       if (frame.parentFrame()) return;
-      if (this.isLeaving) this.leftAt = performance.now();
+      if (this.isLeaving) {
+        this.leftAt = performance.now();
+        this.sockets.documentLeft(frame.page());
+      }
       this.isLeaving = false;
       this.signs.tabChanged();
     });
@@ -78,6 +81,7 @@ export class PageActivity {
         if (sent.isWrite && sent.status === undefined) this.reportCutOff(sent);
         this.signs.answered(request);
       }
+      this.sockets.documentLeft(page);
       this.signs.tabChanged();
     });
     context.on('dialogclosed', () => this.signs.dialogClosed());
@@ -126,9 +130,9 @@ export class PageActivity {
     return this.requests.unanswered().some(({ isAwaited }) => isAwaited);
   }
 
-  /** Its server sends what has changed by a stream of events, a little after it has answered whoever changed it. */
+  /** Its server can tell it what others have changed. */
   get hearsNews(): boolean {
-    return this.requests.underWay().some(({ type }) => type === 'eventsource');
+    return this.sockets.areOpen || this.requests.underWay().some(({ type }) => type === 'eventsource');
   }
 
   /** A page may look complete long before it works. */

@@ -43,7 +43,8 @@ const WAYS: Record<string, string> = {
     for await (const words of body.pipeThrough(new TextDecoderStream())) shown.textContent += words })`,
   'by a message to its server, and the answer to that': `socket.send('Go'); socket.onmessage = done`,
   'while it asks people to wait': `say('Loading orders…'); setTimeout(() => say('Mira is typing…'), 700);
-    setTimeout(() => say('Wird geprüft …'), 1400); setTimeout(done, 2200)`,
+    setTimeout(() => say('Wird geprüft …'), 1400); setTimeout(() => say('Creating your account…'), 2100);
+    setTimeout(done, 2800)`,
 };
 const REACTING_PAGE = `<!doctype html><p id=shown>Old</p><button onclick="react()">Go</button>
   <label>Search <input oninput="react()"></label>
@@ -73,9 +74,9 @@ const COPYING_PAGE = `<!doctype html><p>4711</p><button onclick="
 const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</button>
   <button onclick="show(); listen(4000)">Reply</button>
   <button onclick="show(); fetch('/api', { method: 'POST' })">Save</button>
-  <button onclick="show(); guard()">Menu</button><p id=shown>0</p>
+  <button onclick="show(); guard()">Menu</button><p id=shown>0</p><p id=news></p>
 <script>
-  const show = () => { shown.textContent++ };
+  const show = () => { shown.textContent++; news.innerHTML = '<b>Creating a blog with Rails…</b>' };
   const listen = ms => fetch('/messages?ms=' + ms);
   const count = () => {
     navigator.sendBeacon('/visits?ms=4000');
@@ -96,14 +97,20 @@ const LISTENING_PAGE = `<!doctype html><button onclick="show(); count()">Like</b
 /** Tells others that somebody types, and sends what was typed. */
 const CHATTING_PAGE = `<!doctype html><button onclick="socket.send('typing')">Type</button>
   <button onclick="socket.send('Hello')">Send</button><p id=shown></p>
+  <a href="/chatting" onclick="socket.send('typing')">Other chat</a>
 <script>
   const socket = new WebSocket('ws://' + location.host);
   socket.onmessage = () => { shown.textContent += 'Hello' };
 </script>`;
 
 /** Its server answers with nothing, and tells everybody a little later. */
-const HEARING_PAGE = `<!doctype html><button onclick="fetch('/tell', { method: 'POST' })">Like</button><p id=shown></p>
-<script>new EventSource('/news').onmessage = ({ data }) => { shown.textContent += data }</script>`;
+const hearingPage = (source: string): string =>
+  `<!doctype html><button onclick="fetch('/tell', { method: 'POST' }).then(answer => answer.text())">Like</button><p id=shown></p>
+<script>${source}.onmessage = ({ data }) => { shown.textContent += data }</script>`;
+
+/** The preview of an e-mail. In it, nobody calls a timer or an observer back. */
+const MAIL_PAGE = `<!doctype html><iframe sandbox="allow-same-origin"
+  srcdoc="<p style='margin-bottom: 900px'>Dear Ann</p><details><summary>Terms</summary>Fine print</details>"></iframe>`;
 
 /** Shows at once that it works, and the result when its worker has it. */
 const WORKING_PAGE = `<!doctype html><button onclick="shown.textContent = 'Working'; worker.postMessage(700)">Add up</button>
@@ -187,7 +194,9 @@ beforeAll(async () => {
     '/listening': LISTENING_PAGE,
     '/reacting': REACTING_PAGE,
     '/chatting': CHATTING_PAGE,
-    '/hearing': HEARING_PAGE,
+    '/hearing': hearingPage(`new EventSource('/news')`),
+    '/connected': hearingPage(`new WebSocket('ws://' + location.host)`),
+    '/mail': MAIL_PAGE,
     '/silent': SILENT_PAGE,
     '/copying': COPYING_PAGE,
     '/undoing': UNDOING_PAGE,
@@ -279,7 +288,7 @@ test('an application is told with its data, however often it is opened', async (
   expect(told).toEqual([true, true, true, true]);
 });
 
-test('nobody waits for clocks, for reports about visitors, for a server without news, or for answers that the page does not read', async () => {
+test('nobody waits for clocks, for titles that were cut off, for reports about visitors, for a server without news, or for answers that the page does not read', async () => {
   await act('navigate', { url: `${app.url}/listening` });
   await act('wait', { seconds: 3 });
   for (const label of ['Like', 'Reply', 'Save', 'Menu']) {
@@ -305,6 +314,20 @@ test('a chat holds up nobody who types in it, though it answers what is sent', a
   expect(Math.min(...times)).toBeLessThan(1500);
 });
 
+test('nobody waits for the answer to a page that is gone', async () => {
+  const visitor = stand.openSession();
+  await visitor.act('navigate', { url: `${app.url}/chatting` });
+  const { metadata } = await visitor.act('click_at', { label: 'Other chat' });
+  expect(metadata?.events?.pendingRequests).toBeUndefined();
+});
+
+test('a frame without scripts can be used, and tells of no errors', async () => {
+  await act('navigate', { url: `${app.url}/mail` });
+  const { aiSnapshot, metadata } = await press('Terms');
+  expect(aiSnapshot).toContain('Fine print');
+  expect(metadata).toMatchObject({ effectObserved: true, events: {} });
+});
+
 test('an answer is seen that comes after a second without a word, and a timer that brings none is waited for once', async () => {
   await act('navigate', { url: `${app.url}/silent` });
   expect((await press('Ask')).aiSnapshot).toContain('Result');
@@ -325,11 +348,14 @@ test('what a page takes back while the agent waits is told, and not waited for a
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
-test('what the server tells everybody after its answer is seen', async () => {
-  await act('navigate', { url: `${app.url}/hearing` });
-  for (const shown of ['Liked', 'LikedLiked', 'LikedLikedLiked'])
-    expect((await press('Like')).aiSnapshot).toContain(`: ${shown}`);
-});
+test.each(['hearing', 'connected'])(
+  'what the server tells everybody after its answer is seen: %s',
+  async path => {
+    await act('navigate', { url: `${app.url}/${path}` });
+    for (const shown of ['Liked', 'LikedLiked', 'LikedLikedLiked'])
+      expect((await press('Like')).aiSnapshot).toContain(`: ${shown}`);
+  },
+);
 
 test('a message that shows how long it stays can still be used', async () => {
   await act('navigate', { url: `${app.url}/undoing` });

@@ -39,6 +39,8 @@ const ONE_LOOK_MS = 50;
 const ARMING_LIMIT_MS = 1000;
 /** One piece of work may follow another. */
 const WORK_LIMIT_MS = 6000;
+/** What a server may take to tell everybody of a change, once it has answered whoever made it. */
+const NEWS_LIMIT_MS = 500;
 /** What an application may take to tell people of a request that has failed. */
 const FAILURE_TOLD_MS = 700;
 
@@ -98,6 +100,8 @@ async function settle(
   let owesAnswer = false;
   let hasOutlastedMotion = false;
   let hasLookedAgain = false;
+  let hasAwaitedNews = false;
+  const { activity } = session;
   for (;;) {
     if (signs.isTravelling && performance.now() < lastMoment) {
       await arrive(session, signs, lastMoment);
@@ -121,8 +125,7 @@ async function settle(
     const left: number = owesAnswer && performance.now() < start + WORK_LIMIT_MS ? Math.max(time, 1) : time;
     if (signs.download || page.isClosed() || left <= 0) break;
 
-    const mayStillChange = !signs.hasReacted || session.activity.hearsNews;
-    const patience: number = expectsEffect && !hasChanged && mayStillChange ? left : 0;
+    const patience: number = expectsEffect && !hasChanged && !signs.hasReacted ? left : 0;
     const rest: Rest | undefined = await Promise.race([comeToRest(page, patience, left), signs.next]);
     owesAnswer = !rest;
     if (!rest) continue;
@@ -155,6 +158,12 @@ async function settle(
       const ago = performance.now() - signs.failedAt;
       const isTold = await Promise.race([awaitWords(page, ago, FAILURE_TOLD_MS - ago), signs.next]);
       if (isTold) signs.failedAt = Number.NEGATIVE_INFINITY;
+      end = performance.now() + CLICK_EFFECT_SETTLE_MS;
+    } else if (expectsEffect && !hasChanged && signs.hasReacted && !hasAwaitedNews && activity.hearsNews) {
+      hasAwaitedNews = true;
+      const news = await comeToRest(page, NEWS_LIMIT_MS, NEWS_LIMIT_MS);
+      if (news && !news.hasChanged) break;
+      hasChanged = true;
       end = performance.now() + CLICK_EFFECT_SETTLE_MS;
     } else break;
   }

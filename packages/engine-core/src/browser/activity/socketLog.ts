@@ -16,6 +16,7 @@ const MOST_KINDS = 200;
 export class SocketLog {
   /** Those that owe the latest input an answer. */
   readonly unanswered = new Set<WebSocket>();
+  private readonly open = new Map<WebSocket, Page>();
   /** How often a server has left such a question open, by the address of its sockets: every page has a new one. */
   private readonly silences = new Map<string, number>();
   private signs: InputSigns;
@@ -25,6 +26,10 @@ export class SocketLog {
     this.signs = signs;
   }
 
+  get areOpen(): boolean {
+    return this.open.size > 0;
+  }
+
   /** From now on, messages belong to this input. */
   beginInput(signs: InputSigns, at: number): void {
     this.signs = signs;
@@ -32,8 +37,14 @@ export class SocketLog {
     this.unanswered.clear();
   }
 
+  /** The browser does not say that they close with their document. */
+  documentLeft(page: Page): void {
+    for (const [socket, owner] of this.open) if (owner === page) this.end(socket);
+  }
+
   listen(page: Page): void {
     page.on('websocket', socket => {
+      this.open.set(socket, page);
       const [sent, received] = [new Messages(), new Messages()];
       const address = socket.url().split('?')[0]!;
       let asked = { by: this.signs, at: Number.NEGATIVE_INFINITY };
@@ -60,11 +71,14 @@ export class SocketLog {
         if (payload.length > LONGEST_WORD) signs.answered(socket);
         else setTimeout(() => signs.answered(socket), NEXT_WORDS_MS);
       });
-      socket.on('close', () => {
-        this.unanswered.delete(socket);
-        this.signs.answered(socket);
-      });
+      socket.on('close', () => this.end(socket));
     });
+  }
+
+  private end(socket: WebSocket): void {
+    this.open.delete(socket);
+    this.unanswered.delete(socket);
+    this.signs.answered(socket);
   }
 
   private silencesOf(address: string): number {

@@ -2,7 +2,7 @@ import { noteLayers } from '../elements/openLayers.ts';
 import { isPuttingOff } from './delays.ts';
 import { armEffectWatch, effectWatch } from './effectWatch.ts';
 import { weighTurns } from './lateTurns.ts';
-import { nextFrame, now, whenIdle } from './time.ts';
+import { nextFrame, now, runsScripts, whenIdle } from './time.ts';
 import { awaitsWorker } from './workers.ts';
 
 export interface Rest {
@@ -23,11 +23,16 @@ const ONE_FRAME_MS = 14;
 /** What a browser takes for the way back from the end of a long page, and nobody knows beforehand. */
 const GLIDING_LIMIT_MS = 1000;
 
+/** Where no scripts run, no observer tells of a change. */
+let writtenBefore: string | undefined;
+const written = (): string => document.documentElement.outerHTML;
+
 /**
  * Answers once a whole frame has passed without a change. A page that has not changed yet gets `patience` to begin, and
  * none is waited for longer than `limit`.
  */
 export async function comeToRest(patience: number, limit: number): Promise<Rest> {
+  if (!runsScripts) return { hasChanged: written() !== writtenBefore, isNew: false };
   const start = now();
   for (;;) {
     await nextFrame();
@@ -69,6 +74,7 @@ function destinationOf(event: NavigateEvent | undefined): Rest['leavesFor'] {
 }
 
 export function expectInput(): void {
+  if (!runsScripts) writtenBefore = written();
   noteLayers();
   weighTurns();
   armEffectWatch();

@@ -4,20 +4,43 @@ const { setTimeout, clearTimeout, requestAnimationFrame } = globalThis;
 
 export const now: () => number = performance.now.bind(performance);
 
+/**
+ * In the preview of an e-mail, say, scripts are switched off. The tools answer there, but nobody calls a timer, a listener or an
+ * observer back.
+ */
+export const runsScripts: boolean = (() => {
+  const ear = new EventTarget();
+  let isHeard = false;
+  ear.addEventListener('heard', () => {
+    isHeard = true;
+  });
+  ear.dispatchEvent(new Event('heard'));
+  return isHeard;
+})();
+
+/** A timer that calls nothing back. */
+async function outlastAnimation(milliseconds: number): Promise<void> {
+  const animation = new Animation(new KeyframeEffect(null, null, milliseconds));
+  animation.play();
+  await animation.finished;
+}
+
 export const after = (milliseconds: number): Promise<void> =>
-  new Promise(resolve => setTimeout(resolve, milliseconds));
+  runsScripts ? new Promise(resolve => setTimeout(resolve, milliseconds)) : outlastAnimation(milliseconds);
 
 /** A page that is not shown draws no frames, so none is waited for long. */
 const FRAME_LIMIT_MS = 50;
 
 export const nextFrame = (): Promise<void> =>
-  new Promise(resolve => {
-    const timer = setTimeout(resolve, FRAME_LIMIT_MS);
-    requestAnimationFrame(() => {
-      clearTimeout(timer);
-      resolve();
-    });
-  });
+  runsScripts
+    ? new Promise(resolve => {
+        const timer = setTimeout(resolve, FRAME_LIMIT_MS);
+        requestAnimationFrame(() => {
+          clearTimeout(timer);
+          resolve();
+        });
+      })
+    : outlastAnimation(1);
 
 const postTask = scheduler.postTask.bind(scheduler);
 

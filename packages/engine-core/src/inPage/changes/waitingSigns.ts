@@ -24,11 +24,13 @@ const WORKING = [
   'searching|saving|sending|checking|processing|working|typing|thinking|generating|uploading|signing in',
   'lädt|laden|suchen|speichern|wird (?:ge|ver|über)|enregistrement|traitement|(?:保存|送信|処理|確認)中',
 ].join('|');
+/** With more words, it may be a title that was cut off: "Creating a blog with Rails…". */
+const MAKING = 'preparing|creating|updating|deleting|submitting|verifying|exporting|importing';
 /** "Mira is typing…" */
 const WHO = '(?:\\S[^.…]{0,20} is )?';
 /** Alone, or with what is on its way: "Loading orders…". */
 const ASKS_TO_WAIT = new RegExp(
-  `^\\s*(?:(?:${LOADING})|${WHO}(?:${LOADING}|${WORKING})[^.…]*(?:…|\\.{2,3}))\\s*$`,
+  `^\\s*(?:(?:${LOADING})|(?:${WHO}(?:${LOADING}|${WORKING})[^.…]*|(?:${MAKING})(?: [^\\s.…]+){0,2} ?)(?:…|\\.{2,3}))\\s*$`,
   'i',
 );
 
