@@ -149,8 +149,15 @@ async function showOutcome(
     picture: outcome.picture,
   });
   tellMereClosing(session, outcome.metadata ?? {}, state);
-  return { ...state, metadata: { ...outcome.metadata, ...containment } };
+  const error = explainTiming(session, request, outcome.metadata?.error);
+  return { ...state, metadata: { ...outcome.metadata, ...(error && { error }), ...containment } };
 }
+
+/** Models take longer for an answer than many a message stays. */
+const explainTiming = ({ view }: BrowserSession, { args }: BrowserActionRequest, error?: string) =>
+  error && args.goesOn !== true && view.outlines.hasTakenAway(args)
+    ? `${error} It was there when you last looked. If it stays only for seconds, such as an "Undo", that is no fault of the app: bring it back, and use it in the same answer as what brings it.`
+    : error;
 
 /** Notes and events are told only once, so this waits until nothing can get lost any more. */
 function describeAction(

@@ -24,10 +24,14 @@ interface Line {
   parent: Line | undefined;
   /** The latest heading in it. */
   heading?: string;
+  /** The one above this line, beside it. */
+  under?: string;
 }
 
 /** Names may hold quotation marks themselves. */
 const LINE = /^(\s*)- '?(\w+)(?: "(.*?)"(?=$|[':]| [[→]))?((?: \[[^\]]*\])*)'?:?(?: (.*))?$/;
+/** Of a button that is only a sign, such as "✕". */
+const TITLE = /\[title=([^\]]+)\]/;
 const CONTROLS: ReadonlySet<string> = new Set(
   'menuitemradio menuitemcheckbox radio switch checkbox combobox slider option menuitem tab button'.split(
     ' ',
@@ -57,7 +61,8 @@ export function controlsOn(outline: string): SeenControl[] {
   }
   return controls
     .filter(({ line }) => isTelling(line) && !isData(line, names.get(listOf(line))!))
-    .map(({ line: { name, marks, parent }, role }) => {
+    .map(({ line, role }) => {
+      const { name, marks, parent } = line;
       const shortcut = SHORTCUT.exec(name)?.[1];
       return {
         key: keyOf(name),
@@ -67,7 +72,7 @@ export function controlsOn(outline: string): SeenControl[] {
         role,
         ref: /\[ref=(\w+)\]/.exec(marks)?.[1],
         shortcut: shortcut && keysOf([shortcut]),
-        inside: placeOf(parent, box => partName(box) || box.heading),
+        inside: placeOf(line, ({ parent: box, under }) => box && (partName(box) || under || box.heading)),
         isChosen: /\[(?:not )?(?:checked|(?:looks=)?selected)\]/.test(marks),
       };
     });
@@ -80,8 +85,9 @@ function linesOf(outline: string): Line[] {
     if (!role) return [];
     while ((open.at(-1)?.depth ?? -1) >= blanks.length) open.pop();
     const parent = open.at(-1);
-    const name = quoted ?? (PLAIN.has(role) ? value : '');
-    const line: Line = { depth: blanks.length, role, name, marks, parent };
+    const [, title] = TITLE.exec(marks) ?? [];
+    const name = title ?? quoted ?? (PLAIN.has(role) ? value : '');
+    const line: Line = { depth: blanks.length, role, name, marks, parent, under: parent?.heading };
     if (role === 'heading' && parent) parent.heading = name || value;
     open.push(line);
     return [line];

@@ -12,6 +12,7 @@ const PAGE = `
   - button "Merge cells" [disabled]
   - button "format_color_fill"
   - button "Redo"
+  - button "✕" [title=Clear format]
 - combobox "Month":
 ${months.map(name => `  - option "${name}ember"`).join('\n')}
 - combobox "Kind":
@@ -81,12 +82,14 @@ test('what stands unused on a screen of the work is told by its place, and neith
     'in "File": "Export as…"',
     'in "Rules": "Edit"',
     'in "Guests": "Invite"',
+    'in "Format": "Clear format"',
   ]);
   expect(toldAgain).toEqual([]);
 });
 
 test('after hundreds of steps, what was used first still counts', async () => {
   const used = [
+    'Clear format',
     'Kind',
     'List',
     'Month',
@@ -110,7 +113,7 @@ test('after hundreds of steps, what was used first still counts', async () => {
 test('a control stays the same one below another heading, and where only a change is told', async () => {
   const { runtime, session, messages } = newExplorer();
   const month = (name: string) =>
-    `- main:\n  - heading "${name}"\n  - button "week"\n  - button "Add event"\n  - button "Print"`;
+    `- main:\n  - heading "${name}"\n  - button "week"\n  - button "Add event"\n  - button "Print"\n  - heading "Notes"`;
   const step = { sessionId: session.id, role: 'system' as const, timestamp: 1, url: LEDGER };
   const click = { ...step, actionName: 'click_at' };
   messages.push(

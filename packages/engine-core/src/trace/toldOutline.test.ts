@@ -4,6 +4,7 @@ import { tellOutline } from './toldOutline.ts';
 const ORDERS = `- main [ref=e1]:
   - heading "Orders" [level=1] [ref=e2]
   - paragraph [ref=e3]: Two are open.
+  - paragraph [editable] [ref=e19]: Note to all
   - generic [ref=e4] [cursor=pointer]: Newest first
   - table [ref=e5]:
     - rowgroup [ref=e6]:
@@ -26,6 +27,7 @@ test('each record has its line, and whatever its words do not name has its handl
   expect(tellOutline(ORDERS, true)).toBe(`- main [ref=e1]:
   - heading "Orders" [level=1]
   - paragraph: Two are open.
+  - paragraph [editable] [ref=e19]: Note to all
   - generic [ref=e4] [cursor=pointer]: Newest first
   - table [ref=e5]:
     - row [ref=e7]: "Anna" | "Lamp" [ref=e9] | button "Delete" [ref=e11]

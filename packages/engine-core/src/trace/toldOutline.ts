@@ -2,9 +2,9 @@
 import { foldRecords } from '../reading/foldedOutline.ts';
 import { shortOutline } from './shortOutline.ts';
 
-/** Their words name them, if anybody wants to click them at all. */
+/** Their words name them, if anybody wants to click them at all. Those of an editor do not last. */
 const TEXT =
-  /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[[^\]]*\])*: .*[\p{L}\p{N}]|'?heading )/u;
+  /^\s*- (?:(?:generic|paragraph|strong|emphasis|superscript|time|code|term|definition)(?: \[(?!editable)[^\]]*\])*: .*[\p{L}\p{N}]|'?heading )/u;
 const CELL = /^\s*- '?(?:cell|gridcell|columnheader|rowheader) ("(?:[^"\\]|\\.)*")/;
 const NAME = /^\s*- '?\w+ ("(?:[^"\\]|\\.)*")/;
 /** Short enough for a label. Numbers are often the same, and nobody clicks them. */

@@ -52,6 +52,12 @@ function nodesWhere(
   return found;
 }
 
+const showsAny = (nodes: readonly OutlineNode[], test: (node: OutlineElement) => boolean): boolean =>
+  nodes.some(
+    node =>
+      typeof node !== 'string' && node.looks !== 'hidden' && (test(node) || showsAny(childrenOf(node), test)),
+  );
+
 const MOST_ALIKE = 5;
 const FEW_CHARS = 2000;
 const MOST_CHANGED = 0.8;
@@ -138,6 +144,13 @@ export class KnownOutlines {
     const isLike = (node: OutlineElement) => node.role === thing.role && nameOf(node) === nameOf(thing);
     const [before, after] = [told, this.now].map(outline => nodesWhere(outline, isLike));
     return before!.length === 1 && after!.length === 1 ? after![0]!.ref : undefined;
+  }
+
+  /** Whether the page has taken away what the agent meant, though the agent has done nothing since it read of it. */
+  hasTakenAway({ label, ref }: Record<string, unknown>): boolean {
+    const isMeant = (node: OutlineElement) =>
+      typeof label === 'string' ? isCalled(node, label) : node.ref !== undefined && node.ref === ref;
+    return showsAny(this.read, isMeant) && !showsAny(this.now, isMeant);
   }
 
   hasKnown = (ref: string): boolean => this.roles.has(ref);

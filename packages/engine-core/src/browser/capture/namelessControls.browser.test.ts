@@ -40,10 +40,15 @@ test('what people click without a text is in the outline, and every name there w
   expect((await act('hover_at', { ref: handle })).metadata?.error).toBeUndefined();
 });
 
-test('a button that a font draws is called by its title', async () => {
-  const html = `<style>i::before { content: '\uf021' }</style><a href="/" title="Refresh"><i></i></a><button><i title="Delete"></i></button>`;
+test('a button that a font draws is called by its title, and one with a sign tells it as well', async () => {
+  const html = `<style>i::before { content: '\uf021' }</style><a href="/" title="Refresh"><i></i></a><button><i title="Delete"></i></button>
+    <table><tr><td>RE-7<td><button title="Mark as [paid]">✓</button><button title="Cancel">✕</button><button title="3 more">3</button></table>`;
   await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
-  expect((await act('snapshot')).aiSnapshot).toMatch(/link "Refresh".*button "Delete"/s);
+  const { aiSnapshot } = await act('snapshot');
+  expect(aiSnapshot).toMatch(/link "Refresh".*button "Delete"/s);
+  expect(aiSnapshot).toMatch(
+    /button "✓" \[title=Mark as paid \].*button "✕" \[title=Cancel\].*button "3" \[ref/s,
+  );
 });
 
 test('a page that is busy loses none of them', async () => {

@@ -472,6 +472,15 @@ test('tells where a drawn slider stands, also within a component', async () => {
   expect(aiSnapshot).toMatch(/slider "Stars".*: 4$/m);
 });
 
+test('an editor that the page does not call a text box is told as one, as a whole, and no cells', async () => {
+  const html = `<p>Notes</p><div contenteditable><p>Buy <b>milk</b></p><p>Sell</p></div><div role="textbox" contenteditable>Ada</div><table><td contenteditable>5<td><p contenteditable>6</table>`;
+  await service.evaluate(sessionId, `document.body.innerHTML = ${JSON.stringify(html)}`);
+  const { aiSnapshot = '' } = await act('snapshot');
+  expect(aiSnapshot.match(/.*editable.*/g)).toEqual([
+    expect.stringMatching(/- generic \[editable\] \[ref=\w+\]:$/),
+  ]);
+});
+
 test('tells that nobody sees what a component keeps for when it opens', async () => {
   await service.evaluate(
     sessionId,

@@ -51,8 +51,13 @@ export function addShownStates(nodes: readonly OutlineNode[], shown: readonly Sh
         );
     if (!node || (states.looks && TOLD.some(state => node[state]))) continue;
     for (const [name, value] of Object.entries(states)) node[name] ??= value;
+    // The driver knows a button by the sign on it, "✕". People point at it and read what it does.
+    if (states.name && states.name !== node.name) node.title = inBrackets(states.name);
   }
 }
+
+const LONGEST_TITLE = 40;
+const inBrackets = (text: unknown): string => `${text}`.replace(/["[\]\s]+/g, ' ').slice(0, LONGEST_TITLE);
 
 /** Whatever else is beside them keeps its place. */
 function orderAsSeen(

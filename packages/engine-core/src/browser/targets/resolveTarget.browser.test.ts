@@ -477,6 +477,14 @@ test.each<[what: string, html: string, label: string, id: string]>([
     'x',
   ],
   [
+    'an entry of the menu that hangs in a flat layer, not the button of its name',
+    `<p>notes.txt</p><div hidden style="position:absolute;z-index:2;left:0;top:0;width:100%">
+     <ul style="position:absolute;margin:0;background:#fff;width:200px"><li><span id="x">View</span></li><li><span>Copy</span></li></ul></div>
+     <footer style="margin-top:300px"><button>View</button></footer>`,
+    'View',
+    'x',
+  ],
+  [
     'the button, not the hint that has come up over it',
     `<button id="x" style="margin-top:90px">Copy</button><p>notes.txt</p><div hidden style="${PANEL}">Copy</div>`,
     'Copy',
@@ -695,6 +703,21 @@ test('with a dialog open, typing goes into its own field or nowhere', async () =
   expect(await find({ label: 'Phone' }, 'typing')).toBe('own');
   const { metadata } = await act('type_text_at', { label: 'Fax', text: '5' });
   expect(metadata?.error).toMatch(/lies under .*, so nothing was done/);
+});
+
+test.each([
+  ['hide.remove()', 'label'],
+  ['hide.remove()', 'ref'],
+  ['hide.hidden = true', 'label'],
+  ['hide.hidden = true', 'ref'],
+])('who comes too late for a message is told how to be in time: %s, by %s', async (hide, by) => {
+  await show('<p id="hide">Deleted <button>Undo</button></p><button>Go</button>');
+  const ref = refOf(await act('snapshot', { fullSnapshot: true }), 'button "Undo"');
+  await service.evaluate(sessionId, hide);
+  const meant = by === 'ref' ? { ref } : { label: 'Undo' };
+  const click = async (goesOn: boolean) => (await act('click_at', { ...meant, goesOn })).metadata?.error;
+  expect(await click(false)).toMatch(/use it in the same answer as what brings it/);
+  expect(await click(true)).toMatch(/(?<!what brings it\.)$/);
 });
 
 test('in a drawer that nobody has opened, there is nothing to type into', async () => {

@@ -4,7 +4,7 @@ import { shadowTrees } from '../domObserver.ts';
 import { partsUnderBars } from '../elements/bars.ts';
 import { isControl } from '../elements/controls.ts';
 import { coveredParts } from '../elements/curtain.ts';
-import { collapse, labelsOf } from '../elements/names.ts';
+import { collapse, isTextField, labelsOf } from '../elements/names.ts';
 import { elementsIn } from '../elements/tree.ts';
 import { calendarEntries } from './calendarEntries.ts';
 import { chosenEntries, greyedEntries } from './looks.ts';
@@ -31,6 +31,8 @@ const TELLS = TOLD.map(name => `[aria-${name}]:not([aria-${name}=false], [aria-$
 const TICKED = 'input:is([type=checkbox], [type=radio]):checked';
 /** Of others the driver tells where they stand. */
 const DRAWN_SLIDERS = '[role=slider][aria-valuenow]:not(input)';
+/** To the driver, those are a text like any other. Of a table, everybody tries its cells, and there may be thousands. */
+const PLAIN_EDITORS = '[contenteditable]:not([contenteditable=false], [role], td, td *)';
 /** Nobody reads more, and whole calendars may be disabled. */
 const MOST_STATES = 300;
 
@@ -75,6 +77,9 @@ export function shownStates(): ShownState[] {
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
   for (const { entry, day } of calendarEntries()) add(entry, { 'calendar-day': day });
+  for (const tree of [document, ...shadowTrees()])
+    for (const editor of tree.querySelectorAll(PLAIN_EDITORS))
+      if (isTextField(editor)) add(withLikes(editor), { editable: true });
   // The driver leaves the box out that says so, and then the names of all that is in it seem to have gone.
   for (const box of document.querySelectorAll(SILENCED))
     found.push({ places: withLikes(box).map(placeOf), states: { ariaHidden: true }, texts: '' });
