@@ -214,6 +214,19 @@ test('what somebody else has written leads only the run that is begun with it, t
     entrances: ['https://desk.test'],
     hasOthersPlans: true,
   });
+  // A colleague has made the project, and its plans may begin on staging.
+  authorship.ownAddress = async () => 'https://shop.test/r/4711';
+  expect(await readUserPlaces({ baseDeps, workplaces }, session)).toMatchObject({
+    secretHosts: ['shop.test', 'desk.test'],
+    entrances: ['https://desk.test', 'https://shop.test'],
+  });
+  // No page of the shop leads there.
+  const initialUrl = 'https://shop.test/admin';
+  const run = { ...session, config: { ...config, initialUrl, isTestPlanReplay: true } };
+  const entrances = async () => (await readUserPlaces({ baseDeps, workplaces }, run)).entrances;
+  expect(await entrances()).not.toContain(initialUrl);
+  authorship.isShared = async () => false;
+  expect(await entrances()).toContain(initialUrl);
 });
 
 test('an address that the user has named in one chat gets secrets in plans, and one that a button has sent does not', async () => {

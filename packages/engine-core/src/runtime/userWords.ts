@@ -248,13 +248,17 @@ export async function readUserPlaces(
     secretHosts,
   );
   const agreedHosts = agreed.filter(place => loginsNamedIn(place).length === 0);
+  // No page of a shop may lead to its "/admin", which sends people elsewhere to sign in.
+  const ownStart = (config.isTestPlanReplay && !isShared && config.initialUrl) || '';
   return {
     hosts: [...new Set([...own.hosts, ...hostsAskedFor, ...agreedHosts])],
     hostsAskedFor: [...new Set([...hostsAskedFor, ...agreedHosts])],
     files: own.files,
     secretHosts: [...secretHosts, ...agreed],
-    // Another member may have added a path that leads elsewhere.
-    entrances: addressesIn([...told, isOwn(address) ? address : ''].join('\n')),
+    // Another member may have added a path that leads elsewhere. Plans for staging need to know the app all the same.
+    entrances: addressesIn(
+      [...told, isOwn(address) ? address : (URL.parse(address)?.origin ?? ''), ownStart].join('\n'),
+    ),
     ...(isShared && { hasOthersPlans: true }),
   };
 }

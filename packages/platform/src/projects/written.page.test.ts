@@ -41,6 +41,7 @@ test('accounts stay with the address that the user has known, until the user tak
   expect(await own()).toBeUndefined();
   await appStore.set(saveCredentialAction, { projectId: 'moved', name: 'Admin', secret: 'new' });
   expect(await own()).toBe('https://evil.test');
+  expect(await authorship.writtenAmong('moved', ['https://evil.test'])).toHaveLength(1);
   await changeProject('moved', () => ({ defaultUrl: 'https://shop.example' }));
   expect(await own()).toBe('https://shop.example');
   expect(await authorship.writtenAmong('moved', ['https://shop.example'])).toHaveLength(1);

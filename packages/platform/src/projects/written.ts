@@ -87,7 +87,6 @@ const marksOfPhoneApp = (identifier: string): Marks => [`phone://${identifier}`,
 /** Where the user chooses the app. The identifier that stood there before may be others' choice. */
 export async function noteApp(projectId: string, now: TestedApp, before: TestedApp = {}): Promise<void> {
   const { defaultUrl, mobileConfig } = now;
-  if (defaultUrl) await noteWritten(projectId, [ensureUrlProtocol(defaultUrl)]);
   const isKept = mobileConfig?.appIdentifier === before.mobileConfig?.appIdentifier;
   await noteAccountsFor(projectId, isKept ? { defaultUrl } : now);
 }
@@ -99,7 +98,7 @@ export async function noteAccountsFor(
 ): Promise<void> {
   const { appIdentifier } = mobileConfig ?? {};
   await noteWritten(projectId, [
-    ...(defaultUrl ? marksOfSite(defaultUrl) : []),
+    ...(defaultUrl ? [ensureUrlProtocol(defaultUrl), ...marksOfSite(defaultUrl)] : []),
     ...(appIdentifier ? marksOfPhoneApp(appIdentifier) : []),
   ]);
 }

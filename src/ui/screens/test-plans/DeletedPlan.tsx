@@ -6,6 +6,7 @@ import {
   hasUnsavedSteps,
   hostFailureText,
   noteWrittenSteps,
+  type PlanDraft,
   planDraftsAtom,
   showToast,
 } from '@zorvanta/platform';
@@ -22,11 +23,11 @@ import styles from './TestPlanPage.module.css';
 export function DeletedPlan({ projectId, planId }: { projectId: string; planId: string }) {
   const draft = useAtomValue(planDraftsAtom)[planId];
   const navigate = useNavigate();
-  const saveAnew = async (text: string) => {
+  const saveAnew = async ({ text, from }: PlanDraft) => {
     try {
       const attached = await filesToName({ id: planId, projectId });
       const steps = findNamedFiles(matchEditedSteps(text, []), attached);
-      await noteWrittenSteps(projectId, [], steps);
+      await noteWrittenSteps(projectId, matchEditedSteps(from, []), steps);
       const plan = await appStore.set(createTestPlanAction, { projectId, title: 'Unsaved steps', steps });
       appStore.set(planDraftsAtom, ({ [planId]: _done, ...others }) => others);
       navigate(routePaths.testPlan(projectId, plan.id));
@@ -41,7 +42,7 @@ export function DeletedPlan({ projectId, planId }: { projectId: string; planId: 
       title="Test plan not found"
       action={
         kept ? (
-          <Button onClick={() => saveAnew(kept.text)}>Save as a new plan</Button>
+          <Button onClick={() => saveAnew(kept)}>Save as a new plan</Button>
         ) : (
           <Link to={routePaths.testPlans(projectId)}>Back to Test Plans</Link>
         )

@@ -258,6 +258,27 @@ test.each<[string, boolean, (act: Act) => Promise<unknown>, (() => Partial<Brows
   );
 });
 
+test.each([
+  ['a page of the app', () => `${site.url}/r/4711`],
+  ['another site', () => `http://login.localhost:${site.port}/r/4711`],
+])(
+  'a sign-in that was reached from what others have written, before that was known: %s',
+  async (_what, begin) => {
+    site.shortened = signIn();
+    const config = {
+      ...{ model: 'test:model', screenWidth: 1280, screenHeight: 720 },
+      ...{ initialUrl: begin(), hasProvisionedLoginIdentity: true },
+    };
+    const { sessionId } = openSession();
+    await service.invoke({ sessionId, action: 'screenshot', args: {}, config });
+    const { metadata } = await service.invoke({
+      ...{ sessionId, action: 'type_project_credential_at', args: { credentialName: 'Shop' } },
+      config: { ...config, userPlaces: { ...ownApp(), entrances: [site.url] } },
+    });
+    expect(metadata?.error).toContain('"Shop" was not stored for');
+  },
+);
+
 test('whoever listens to the diagnostics hears no password, not even of a form that puts it into the address', async () => {
   const told = vi.spyOn(service.sink, 'emit');
   const { act, sessionId } = openSession({ initialUrl: site.url, userPlaces: ownApp() });

@@ -6,7 +6,7 @@ import { STAND_IN } from '../../accounts/typedAccounts.ts';
 import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { devToolsOf } from '../capture/picture.ts';
 import { inOneLine } from '../guards/quote.ts';
-import { isAppsSignIn, usersApp } from '../navigation/appsSignIn.ts';
+import { isAppsSignIn, knownSignIns, usersApp } from '../navigation/appsSignIn.ts';
 import { addressesInside, isNamedForSecrets, siteOf } from '../navigation/boundary.ts';
 import { holdDocuments, letGo } from '../navigation/heldDocuments.ts';
 import { askPage } from '../pageTools.ts';
@@ -54,7 +54,7 @@ export async function ownerOf(page: Page): Promise<string> {
  * when the time was too short to find that out.
  */
 async function mayHaveSecrets(session: BrowserSession, address: string): Promise<boolean | undefined> {
-  const { config, route } = session;
+  const { config } = session;
   // Nobody tells whose document it is.
   if (address === 'null') return false;
   // Extensions and files
@@ -66,7 +66,7 @@ async function mayHaveSecrets(session: BrowserSession, address: string): Promise
   if (!app) return false;
   if (await hasSameOwner(session, app, address)) return true;
   // Forms also go to another host of whoever asks.
-  for (const [host, isKnown] of route.appsSignIns)
+  for (const [host, isKnown] of knownSignIns(session))
     if ((await isKnown) && (await hasSameOwner(session, `http://${host}`, address))) return true;
   return isAppsSignIn(session, new URL(address).host);
 }

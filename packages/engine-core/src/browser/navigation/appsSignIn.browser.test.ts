@@ -86,6 +86,10 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
   'in-a-form': () => ({
     '/': `${home('')}<form><input type="email"><input type="password"><button type="button" onclick="location.href = '${keys()}'">Continue with Keys</button></form>`,
   }),
+  'posts-nothing': () => ({
+    '/': '<form method="post" action="/auth/keys"><button>Log in</button></form>',
+    '/auth/keys': `302 ${keys()}`,
+  }),
   'own-form': () => ({
     '/': home('<a href="/login">Log in</a>'),
     '/login': `${passwordForm()}<button onclick="setTimeout(() => (location.href = '${keys()}'), 500)">Continue with Keys</button>`,
@@ -121,6 +125,13 @@ const SITES: Record<string, (search: string) => Record<string, string>> = {
   }),
   comments: () => ({
     '/': `<article><a href="${at('evil', '/login')}">Sign in</a> <a href="#/login">Hi</a></article>${ASKS_WHO}`,
+  }),
+  'same-everywhere': () => {
+    const page = home(`<article><a href="${at('evil', '/login')}">Log in</a></article>`);
+    return { '/': page, '/login': page };
+  },
+  'form-in-comment': () => ({
+    '/': `${home('')}<form method="post" action="${at('evil', '/login').replace('http://', '/&#9;\\')}"><button>Log in</button></form>`,
   }),
   'never-answers': () => ({ '/start': `302 ${keys()}` }),
   'short-links': () => ({ '/': home(''), '/r/4711': `302 ${at('evil', '/login')}` }),
@@ -199,6 +210,7 @@ test.each([
   ['own-certificate', 'keys', ['Log in']],
   ['window', 'keys', ['Log in']],
   ['in-a-form', 'keys', ['Continue with Keys']],
+  ['posts-nothing', 'keys', ['Log in']],
   ['own-form', 'keys', ['Log in', 'Continue with Keys']],
   ['menu', 'keys', ['My account']],
   ['two-companies', 'corp', ['Log in', 'E-mail', 'Next']],
@@ -243,6 +255,8 @@ test('whoever stops an agent during the search goes on with the same page', asyn
 
 test.each([
   ['a comment on the first page', 'comments', '/', ['Sign in']],
+  ['a comment on a page that is shown at every address', 'same-everywhere', '/', ['Log in']],
+  ['a form in a comment', 'form-in-comment', '/', ['Log in']],
   ['a short link at which an agent begins', 'short-links', '/r/4711', []],
   ['an advertisement', 'advertisement', '/', []],
   ['a site of many authors, which the menu links', 'blog', '/', ['Log in']],

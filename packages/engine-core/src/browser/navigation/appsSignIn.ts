@@ -13,6 +13,7 @@ import { appUnderTestUrl } from './sessionRoute.ts';
 /** Many pages draw their controls, or go on to the sign-in, only after they have loaded. */
 const DRAWING_MS = 5000;
 const LEAVING_MS = 2000;
+const SAME_MS = 1000;
 /** On a busy machine, or in a slow app, what a page does next takes about as long as to open it. */
 const OPENINGS = 3;
 /** To the app's sign-in page, from there to another company's, and from there to the one of the user's own. */
@@ -41,8 +42,13 @@ const SIGN_IN_PAGE = new RegExp(
 /** "/anmelden" */
 const SIGN_IN_WORD = new RegExp(`^/(?:${ACCOUNT_WORDS.signIn})/?$`, 'iu');
 
-/** Nobody but the app says where such a button leads. */
-const BY_SCRIPT = ':not(a, a *, form :not([type=button]), [form])';
+/** Browsers take a backslash for a slash, and leave tabs and line breaks out. */
+const ELSEWHERE = ['//', ':', String.raw`\\`, String.raw`\9 `, String.raw`\a `, String.raw`\d `]
+  .map(part => `[action*="${part}"]`)
+  .join();
+/** Nobody but the app says where such a button leads. What users write into a page may hold forms, but none that post. */
+const OTHERS_FORM = `form:is([action]:not([method=post i]), ${ELSEWHERE})`;
+const BY_APP = `:not(a, a *, ${OTHERS_FORM} :not([type=button]), [form], [formaction])`;
 const LOGIN_FIELDS = ['[type=email]', '[autocomplete~=username]', '[autocomplete~=email]', '[name=loginfmt]'];
 const TEXT_FIELDS = ['[type=email]', '[type=text]', ':not([type])'];
 const MENU = ['header', 'nav', '[role=navigation]'].map(menu => `${menu}:not(main *, article *)`).join();
@@ -52,18 +58,36 @@ const LONGEST_SIGN_IN_TEXT = 1000;
 
 /** Whether the app leads new visitors to this host; nothing when that could not be found out. Asked once for each. */
 export function isAppsSignIn(session: BrowserSession, host: string): Promise<boolean | undefined> {
-  const { appsSignIns } = session.route;
+  const known = knownSignIns(session);
   const answer =
-    appsSignIns.get(host) ??
+    known.get(host) ??
     findWay(session, host).catch(() => {
-      appsSignIns.delete(host); // On a busy machine the next search may come to its end.
+      known.delete(host); // On a busy machine the next search may come to its end.
       return undefined;
     });
-  appsSignIns.set(host, answer);
+  known.set(host, answer);
   return answer;
 }
 
+/**
+ * What was found out by host, from where the user enters the app. The first search may begin before that is known, at an
+ * address that somebody else has written, and then says nothing.
+ */
+export function knownSignIns(session: BrowserSession): Map<string, Promise<boolean | undefined>> {
+  const { appsSignIns } = session.route;
+  const entrances = entrancesOf(session).join(' ');
+  const known = appsSignIns.get(entrances) ?? new Map<string, Promise<boolean | undefined>>();
+  appsSignIns.set(entrances, known);
+  return known;
+}
+
 async function findWay(session: BrowserSession, host: string): Promise<boolean> {
+  const entrances = entrancesOf(session);
+  // The first search knew fewer of them, and a way that it has found is one all the same.
+  const earlier = [...session.route.appsSignIns].map(([from, answers]) =>
+    from.split(' ').every(each => entrances.includes(each)) ? answers.get(host) : false,
+  );
+  if ((await Promise.all(earlier)).includes(true)) return true;
   const context = await session.host.openVisitor(session);
   const { promise: arrival, resolve: arrive } = Promise.withResolvers<true>();
   const merelyLinked = new Set<Page>();
@@ -77,7 +101,7 @@ async function findWay(session: BrowserSession, host: string): Promise<boolean> 
   });
   await context.addInitScript(keepEmptyForms);
   const visitor = new Visitor(context, session, { host, merelyLinked, arrive: () => arrive(true) });
-  const search = Promise.allSettled(entrancesOf(session).map(address => visitor.signIn(address, MOST_STEPS)));
+  const search = Promise.allSettled(entrances.map(address => visitor.signIn(address, MOST_STEPS)));
   try {
     const { signInSearch } = session.host.patience;
     return await withLimit('way to sign in', signInSearch, Promise.race([arrival, search.then(() => false)]));
@@ -115,7 +139,9 @@ export function usersApp(session: BrowserSession): string | undefined {
 
 function entrancesOf(session: BrowserSession): string[] {
   const { config, route } = session;
-  const app = route.withoutRefusedCertificate(usersApp(session) ?? '');
+  const address = usersApp(session);
+  if (!address) return [];
+  const app = route.withoutRefusedCertificate(address);
   const { host } = new URL(app);
   // Agents begin where a page or a plan has led them. The user has named the way into the app.
   const { entrances = [config.initialUrl ? app : '/'] } = config.userPlaces ?? {};
@@ -156,6 +182,7 @@ const sendsPasswords = (page: Page, host: string): Promise<boolean> =>
 
 interface OpenedPage {
   page: Page;
+  isSignIn: boolean;
   /** By which people go and sign in. */
   controls: Locator;
   /** Asks who somebody is, before it asks for a password or sends them to where they sign in. */
@@ -181,7 +208,7 @@ class Visitor {
   async signIn(address: string, steps: number): Promise<void> {
     if (steps === 0 || this.seen.has(address)) return;
     this.seen.add(address).add(bare(address));
-    const { page, controls, login } = await this.open(address);
+    const { page, isSignIn, controls, login } = await this.open(address);
     const count = Math.min(await controls.count(), MOST_WAYS);
     const acts = [
       ...Array.from(
@@ -193,7 +220,7 @@ class Visitor {
     const pages = await linkedSignInPages(page);
     const inMenu = steps === MOST_STEPS ? await addressesBehind(page.locator(MENU).locator('a')) : [];
     const isOwn = isOfSite(page);
-    const ways = (await linkedSignIns(page))
+    const ways = (isSignIn ? await linkedSignIns(page) : [])
       .filter(link => !pages.includes(link) && !this.seen.has(bare(link)))
       .filter(link => isOwn(link) || new URL(link).host === this.goal.host);
     // Some lead nowhere.
@@ -267,16 +294,31 @@ class Visitor {
       .waitFor({ timeout: Math.max(DRAWING_MS, patience) })
       .catch(() => {}); // It has none.
     // Users can put links and forms into the pages of an app, but neither into its menu nor into its sign-in page.
-    const isSignIn = isSignInAddress(new URL(page.url()));
+    const isSignIn = isSignInAddress(new URL(page.url())) && !(await this.isStartPage(page));
     const { host, arrive } = this.goal;
     if (isSignIn && ((await asksInFrame(page, host)) || (await sendsPasswords(page, host)))) arrive();
-    const controls = isSignIn ? all : buttons.and(page.locator(BY_SCRIPT)).or(menu);
+    const controls = isSignIn ? all : buttons.and(page.locator(BY_APP)).or(menu);
     const asksForLogin = (await fields.count()) > 0 && (isSignIn || (await saysLittle(page)));
     const hasPassword = (await page.locator(PASSWORD).count()) > 0;
     const named = page.locator(visibleInput(LOGIN_FIELDS));
     const login = (await named.count()) > 0 ? named : fields;
     const isAnswered = asksForLogin && !hasPassword && this.knowsLogins(page.url());
-    return { page, controls, login: isAnswered ? login.first() : undefined };
+    return { page, isSignIn, controls, login: isAnswered ? login.first() : undefined };
+  }
+
+  /** Some apps show that at every address, with all the links that people have put there. */
+  private async isStartPage(page: Page): Promise<boolean> {
+    const address = new URL('/', page.url()).href;
+    const isOfApp = siteOf(usersApp(this.session) ?? '') === siteOf(address);
+    if (!isOfApp || (await page.locator(PASSWORD).count()) > 0) return false;
+    const start = await this.context.newPage();
+    await acceptCertificates(this.session, start, address);
+    await start.goto(address, { waitUntil: 'domcontentloaded' });
+    const shown = await page.locator('body').innerText();
+    // biome-ignore lint/performance/useDomNodeTextContent: scripts hold tokens that are others each time
+    const showsIt = (text: string) => document.body.innerText === text;
+    const isSame = await start.waitForFunction(showsIt, shown, { timeout: SAME_MS }).catch(() => undefined);
+    return isSame !== undefined && !isSignInAddress(new URL(start.url()));
   }
 
   /** Of all the companies by which one could sign in, only those hear of a login that the agent itself has turned to. */
@@ -311,10 +353,8 @@ async function linkedSignInPages(page: Page): Promise<string[]> {
 }
 
 /** What a sign-in page offers beside its form is called as the company is, "GitHub", and leads nowhere without its "?". */
-async function linkedSignIns(page: Page): Promise<string[]> {
-  if (!isSignInAddress(new URL(page.url()))) return [];
-  return (await linksOf(page.locator('a'))).filter(link => isSignInAddress(new URL(link)));
-}
+const linkedSignIns = async (page: Page): Promise<string[]> =>
+  (await linksOf(page.locator('a'))).filter(link => isSignInAddress(new URL(link)));
 
 const isOfSite = (page: Page) => (link: string) => new URL(link).origin === new URL(page.url()).origin;
 

@@ -23,8 +23,8 @@ export class SessionRoute {
   signInHost: string | undefined;
   /** All of them in this session. */
   readonly signInHosts = new Set<string>();
-  /** Hosts, and whether the app itself leads there for signing in. */
-  readonly appsSignIns = new Map<string, Promise<boolean | undefined>>();
+  /** By the entrances of the app: hosts, and whether it leads there for signing in. */
+  readonly appsSignIns = new Map<string, Map<string, Promise<boolean | undefined>>>();
   /** Other ways lead to the same address. */
   private isOnNewWay = false;
   /** The first address that an agent opened: the app under test of a session that starts without one. */

@@ -19,6 +19,27 @@ test('so does what stands in the answer to an agent', async () => {
   expect(chat.store.memory.map(({ text }) => text)).toEqual([`${SHOP} – ${RULE}`]);
 });
 
+test('no address that somebody else has given the project becomes the word of the user by it', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const chat = newCoordinator({
+    config: { initialUrl: 'https://evil.test' },
+    deps: {
+      authorship: {
+        isShared: async () => true,
+        ownAddress: async () => undefined,
+        writtenAmong: async (_projectId, texts) =>
+          texts.filter(text => chat.store.memory.some(note => note.text === text)),
+        noteWritten: async () => {},
+      },
+    },
+    question: prompt =>
+      prompt.includes('exactly one token') ? say(`QA_TASK_SPECIFIC ALWAYS ${RULE}`) : undefined,
+  });
+  await chat.runtime.sendMessage(chat.session, `Teste die Anmeldung. ${RULE}`);
+  expect(chat.store.memory.map(({ text }) => text)).toEqual([RULE]);
+  expect((await chat.runtime.readUserPlaces(chat.session)).secretHosts).toEqual([]);
+});
+
 test('the user reads once that it is kept, and whoever takes back the message takes back the note', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const asked: string[] = [];

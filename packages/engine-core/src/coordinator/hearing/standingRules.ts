@@ -5,6 +5,7 @@ import { messageOf } from '../../errors/errorText.ts';
 import { postModelMessage } from '../../ground/postMessage.ts';
 import { ends, plainWords } from '../../reading/words.ts';
 import { addressesIn } from '../../scope/addressesInText.ts';
+import { isNamedAddress } from '../../scope/userPlaces.ts';
 import { withoutTypedSecrets } from '../chat/typedCredentials.ts';
 import type { PlaceMeant } from './placesMeant.ts';
 import { isSameSite } from './targetAddress.ts';
@@ -122,7 +123,10 @@ async function keepStandingRule(
   const isOwn = quoted !== '' && plainWords(text).includes(plainWords(quoted));
   const rule = isOwn ? quoted : ends(text, MOST_CHARS);
   const { protocol = '', origin, host } = URL.parse(session.config.initialUrl ?? '') ?? {};
-  const isOfPlace = isAboutApp && protocol.startsWith('http');
+  const { secretHosts = [] } = await runtime.readUserPlaces(session);
+  // A note is the user's word, and somebody else may have given the project this address.
+  const isOfPlace =
+    isAboutApp && protocol.startsWith('http') && isNamedAddress({ hosts: secretHosts }, `${origin}`);
   // "Always use staging, never production" does not tell the next chat where these are, and "never order" moves no test.
   const isLeft = testsAt && forbidden?.some(url => isSameSite(url, session.config.initialUrl));
   const places = isLeft
