@@ -118,7 +118,7 @@ export async function runTurn(
 
 /** A plan that leaves out who has to sign in is run as whoever was there last. */
 const tellLeftovers = (account = '') => `
-Other tests have used your browser before. What they did may still show, such as a sign-in or things in a cart: that is no defect, and no result of yours. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser${account && `, and yours is signed in as "${account}": if the plan needs an account, it has to sign in as that one first`}.
+Other tests have used your browser before. What they did may still show, such as a sign-in or things in a cart: that is no defect, and no result of yours. A page that was left open may be from before the last change of the app: load it anew before you judge it. The plan in your report begins in an empty browser${account && `, and yours is signed in as "${account}", unless the app has ended that: if you work as that account, the plan has to sign in as it first`}.
 `;
 
 const readMode = (session: ChatSession): TurnMode => ({

@@ -30,11 +30,15 @@ test('a new account takes nobody else’s place, and a known one gets its new pa
   await save('Admin', 'other-2');
   await save('chief@shop.test', 'chief-2');
   await save('dana', 'dana-1');
+  // Names that differ in capital letters alone are one.
+  await save('Dana', 'boss-1', 'boss@shop.test');
+  await save('dana', 'dana-2');
   const entries = await listCredentials(projectId);
   expect(Object.fromEntries(entries.map(({ name, login }) => [name, [login, secrets.get(name)]]))).toEqual({
     admin: ['chief@shop.test', 'chief-2'],
     'admin (2)': ['admin', 'other-2'],
-    dana: [undefined, 'dana-1'],
+    dana: ['boss@shop.test', 'boss-1'],
+    'dana (2)': ['dana', 'dana-2'],
   });
 });
 

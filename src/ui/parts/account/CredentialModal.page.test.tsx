@@ -28,7 +28,7 @@ test('an account is stored before anybody hears of it, and a failure takes nothi
   upsert.mockRestore();
 
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => onSaved.mock.calls).toEqual([[{ name: 'anna', secret: ' hunter2 ' }]]);
+  await expect.poll(() => onSaved.mock.calls).toEqual([[{ name: 'anna', secret: 'hunter2' }]]);
   expect(onClose).toHaveBeenCalledOnce();
   expect(appStore.get(credentialsAtom).p1?.map(({ name }) => name)).toEqual(['anna']);
 });

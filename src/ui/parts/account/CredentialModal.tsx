@@ -32,11 +32,12 @@ export function CredentialModal({
   const [error, setError] = useState('');
   const ownName = login.trim();
   const name = ownName && (role ?? ownName);
-  const hasSecret = password.trim() !== '';
+  // Whoever copies a password mostly copies the blank behind it, too.
+  const secret = password.trim();
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    if (!name || !hasSecret || isSaving) return;
+    if (!name || !secret || isSaving) return;
     if (!projectId) return setError('Project id missing — cannot save credential.');
     setSaving(true);
     setError('');
@@ -45,7 +46,7 @@ export function CredentialModal({
       stored = await appStore.set(saveCredentialAction, {
         projectId,
         name,
-        secret: password,
+        secret,
         ...(role && { login: ownName }),
       });
     } catch (cause) {
@@ -54,7 +55,7 @@ export function CredentialModal({
     }
     onClose();
     try {
-      await onSaved?.({ name: stored.name, secret: password });
+      await onSaved?.({ name: stored.name, secret });
     } catch (cause) {
       console.error('[CredentialModal] onSaved failed:', cause);
     }
@@ -93,7 +94,7 @@ export function CredentialModal({
           <Button disabled={isSaving} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" variant="primary" loading={isSaving} disabled={!name || !hasSecret}>
+          <Button type="submit" variant="primary" loading={isSaving} disabled={!name || !secret}>
             {isSaving ? 'Saving…' : 'Save'}
           </Button>
         </ModalActions>
