@@ -81,9 +81,12 @@ export function toldStep({ fileAssets, ...step }: PlanStep): ToldStep {
   const isInText = verbatimInput && containsWhole(step.text, verbatimInput);
   const files = fileNamesOf({ fileAssets });
   const isCheck = step.text === step.criteria?.[0]?.check;
+  // What runs have learned for a check says nothing of the one that is written in its place.
+  const criteria = step.criteria?.map(({ grounding: _, basis: __, ...criterion }) => criterion);
   return {
     ...(isInText ? others : step),
     ...(isCheck && { text: '' }),
+    ...(criteria && { criteria }),
     ...(files.length > 0 && { files }),
   };
 }

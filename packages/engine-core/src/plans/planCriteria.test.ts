@@ -61,6 +61,8 @@ test.each([
   ['Prüfen, ob drei Artikel im Warenkorb sind', 'drei Artikel im Warenkorb sind'],
   ['Check "Gift wrap" and make sure to save', undefined],
   ['If you see a cookie notice, close it', undefined],
+  ['3\tClick "Send"\tThanks is shown', 'Thanks is shown'],
+  ['3\tClick "Send"', undefined],
   ['Click "Send"', undefined],
   ['Enter the given message: “Please confirm that it has arrived”', undefined],
 ])('%s: expects %s', (text, expected) => {

@@ -42,6 +42,8 @@ const MAKES_SURE = new RegExp(
     '(?:expected(?: results?| outcome)?|erwartet(?:es ergebnis)?|résultat attendu|resultado esperado) ?:',
   ]
     .map(verbs => `(?<!\\p{L})${verbs}(?!\\p{L})`)
+    // Rows of a table have it in their last column, unless that only follows the number of the step.
+    .concat('(?<!\\d\\.?)\\t(?=[^\\t]+$)')
     .join('|'),
   'iu',
 );

@@ -24,6 +24,7 @@ import {
 import { oneValueEach, readExactValue } from './exactValues.ts';
 import { expectedValueInCheck, saysWhole } from './stepGrades.ts';
 import {
+  DEED,
   LINE_BREAK,
   type ParsedStep,
   parseStepsText,
@@ -95,9 +96,6 @@ function withFiles(step: PlanStep, files: string[]): PlanStep {
   const all = [...named, ...fileAssets.filter(isProjectFileAsset)];
   return all.length > 0 ? { ...others, fileAssets: all } : others;
 }
-
-const DEED =
-  /^(?:click|press|tap|type|enter|write|fill|select|choose|pick|set|put|turn|switch|toggle|submit|send|open|go|navigate|visit|reload|refresh|log (?:in|out)|sign (?:in|out)|upload|drag|move|copy|scroll|search|add|create|make|rename|change|edit|clear|remove|delete|archive|undo|save|close)\b/i;
 
 /** Agents change nothing at steps that check. What is to be done stays a step of its own, and the checks come behind it. */
 const isDeed = (now: ParsedStep, old: PlanStep | undefined): boolean =>

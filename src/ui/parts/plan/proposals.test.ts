@@ -1,4 +1,4 @@
-import type { PlanStep } from '@zorvanta/shared-types';
+import type { CriterionGrounding, PlanStep } from '@zorvanta/shared-types';
 import { expect, test } from 'vitest';
 import { applyStepProposals, hasChangedSince, type StepChangeProposal } from './proposals.ts';
 
@@ -98,6 +98,19 @@ test('what the agent does not know of a step stays, and typed words go with the 
   ]);
   expect(hasChangedSince(changed, proposal)).toBe(false);
   expect(hasChangedSince(changed.slice(1), proposal)).toBe(true);
+});
+
+test.each([
+  ['as it was', {}, true],
+  ['only as a warning', { strict: false }, true],
+  ['without its value', { expectedValue: '' }, false],
+])('a check that stays %s keeps what runs have learned for it: %o', (_, change, isKept) => {
+  const grounding = { value: '€5' } as CriterionGrounding;
+  const check = { check: 'The price is shown', strict: true, expectedValue: '€5' };
+  const old: PlanStep = { type: 'verify', text: 'Look', criteria: [{ ...check, grounding }] };
+  const newStep: PlanStep = { ...old, criteria: [{ ...check, ...change }] };
+  const [step] = applyStepProposals([old], { stepIndex: 1, action: 'update', newStep })!;
+  expect(step?.criteria).toEqual([{ ...check, ...change, ...(isKept && { grounding }) }]);
 });
 
 test.each<[what: string, newStep: Partial<PlanStep>, entered: string | undefined]>([

@@ -90,7 +90,13 @@ export function replaceStep(old: PlanStep, replacement: PlanStep): PlanStep {
   if ((step.type !== 'verify' || isOther) && !replacement.criteria) delete step.criteria;
   const known = new Map(old.criteria?.map(criterion => [criterion.check, criterion]));
   if (step.criteria) {
-    step.criteria = step.criteria.map(criterion => ({ ...known.get(criterion.check), ...criterion }));
+    step.criteria = step.criteria.map(criterion => {
+      const { grounding, ...before } = known.get(criterion.check) ?? criterion;
+      const { expectedValue = before.expectedValue } = criterion;
+      // Runs have learned it for the value that was expected, and would miss it in any other.
+      const isLearned = grounding && expectedValue === before.expectedValue;
+      return { ...before, ...(isLearned && { grounding }), ...criterion };
+    });
   }
   return step;
 }

@@ -2,7 +2,7 @@ import type { CriterionGrounding, PlanCriterion, PlanStep } from '@zorvanta/shar
 import { expect, test } from 'vitest';
 import { matchEditedSteps } from './editedSteps.ts';
 import { readArrows } from './exactValues.ts';
-import { insertedText, parseStepsText, renderStepsText } from './stepsText.ts';
+import { inferStepType, insertedText, parseStepsText, renderStepsText } from './stepsText.ts';
 
 const action = (text: string, more?: Partial<PlanStep>): PlanStep => ({ text, type: 'action', ...more });
 const verify = (text: string, ...criteria: NonNullable<PlanStep['criteria']>): PlanStep => ({
@@ -374,6 +374,16 @@ test.each([
     action('Take the first lamp,\nthe big one'),
     verify('Verify the total', { check: 'It is €5', strict: true }),
   ]);
+});
+
+test.each([
+  ['Click "Please confirm"', 'action'],
+  ['Click Check out', 'action'],
+  ['Open „Check-in“', 'setup'],
+  ['Click "Save" and check the total', 'verify'],
+  ['"Check your mail" is shown', 'verify'],
+])('a name is no order to check anything: %s', (text, type) => {
+  expect(inferStepType(text)).toBe(type);
 });
 
 test('a look that becomes a click is still followed by its check', () => {

@@ -132,7 +132,16 @@ function readTag(written: string): Omit<ParsedStep, 'criteria' | 'files'> {
   };
 }
 
+export const DEED =
+  /^(?:click|press|tap|type|enter|write|fill|select|choose|pick|set|put|turn|switch|toggle|submit|send|open|go|navigate|visit|reload|refresh|log (?:in|out)|sign (?:in|out)|upload|drag|move|copy|scroll|search|add|create|make|rename|change|edit|clear|remove|delete|archive|undo|save|close)\b/i;
+
+/** 'Click "Please confirm"' and "Click Check out" check nothing. */
+const withoutNames = (text: string): string =>
+  DEED.test(text)
+    ? text.replace(/["“„«][^"”“»]*["”“»]/g, '""').replace(/^(?:click|press|tap)(?: on)?(?: the)? \S+/i, '')
+    : text;
+
 export function inferStepType(text: string): PlanStepType {
-  if (/\b(?:verify|check|confirm|assert|ensure)\b/i.test(text)) return 'verify';
+  if (/\b(?:verify|check|confirm|assert|ensure)\b/i.test(withoutNames(text))) return 'verify';
   return /^(?:navigate|go to|open|log in|login|sign in|signin)\b/i.test(text) ? 'setup' : 'action';
 }

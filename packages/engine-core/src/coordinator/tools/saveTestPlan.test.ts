@@ -212,6 +212,20 @@ test('so does one that changes a check that is all of its step', async () => {
   expect(store.plans.get('tp_1')?.steps).toContainEqual(sees('"Thanks" is shown'));
 });
 
+test('another check does not keep what runs have learned for the one before', async () => {
+  const { store, answerTo } = await begun((prompt, tool) =>
+    tool && prompt.includes('The total is 45')
+      ? callTool(tool, { meant: [{ number: 1, words: 'It costs 50 now' }] })
+      : undefined,
+  );
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text: 'It costs 50 now' });
+  const { steps: read } = await answerTo('load_test_plan', { id: 'tp_1' });
+  const wanted = JSON.parse(JSON.stringify(read).replaceAll('45', '50'));
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: wanted });
+  const criteria = [{ check: 'The total is 50', strict: true, expectedValue: '50' }];
+  expect(store.plans.get('tp_1')?.steps.at(-1)).toEqual({ ...steps.at(-1), criteria });
+});
+
 test('a check that somebody has typed as the text of a step stays when a model adds another', async () => {
   const { store, answerTo } = await begun();
   store.plans.set('tp_1', { ...saved, steps: [{ text: 'Verify a lamp is listed', type: 'verify' }] });
@@ -220,6 +234,14 @@ test('a check that somebody has typed as the text of a step stays when a model a
   await answerTo('save_test_plan', { id: 'tp_1', title: 'Invoice', steps: [wanted] });
   const checks = store.plans.get('tp_1')?.steps[0]?.criteria?.map(({ check }) => check);
   expect(checks).toEqual(['a lamp is listed', total.check]);
+});
+
+test('so it does when a model calls it something to be done', async () => {
+  const { store, answerTo } = await begun();
+  const check: PlanStep = { text: 'The cart is empty', type: 'verify', criteria: [] };
+  store.plans.set('tp_1', { ...saved, steps: [check] });
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Cart', steps: [act('Open it'), act(check.text)] });
+  expect(store.plans.get('tp_1')?.steps).toContainEqual(check);
 });
 
 test.each<[who: string, atOnce: boolean, change: Partial<TestPlanRecord>, status: string]>([
@@ -515,6 +537,37 @@ test('no plan names files and servers of the user’s machine that only a page h
     store.messages.push({ id: text, sessionId: 'chat', role: 'user', timestamp: 1, text });
     expect((await answerTo('save_test_plan', args)).status, text).toBe('saved');
   }
+});
+
+test('what was a check in another plan is only done where the model says so', async () => {
+  const there = look('Open the cart', 'The total is 45');
+  const { chat } = await turnWith([explorer('Cart', { draftTestCase: { title: 'A', steps: [there] } })]);
+  const save = async (title: string, step: object) => {
+    await chat.answerTo('save_test_plan', { title, steps: [step, look('Look', 'It is empty')] });
+    return [...chat.store.plans.values()].find(plan => plan.title === title)?.steps[0];
+  };
+  expect(await save('Empty', act('Open the cart'))).toEqual(act('Open the cart'));
+  expect(await save('Full', { text: 'Open the cart' })).toEqual(there);
+  // The same goes for a saved plan that it has read.
+  chat.store.plans.set('tp_1', { ...saved, steps: [look('Open the list', 'It has 2 lines')] });
+  await chat.answerTo('load_test_plan', { id: 'tp_1' });
+  expect(await save('List', act('Open the list'))).toEqual(act('Open the list'));
+});
+
+test.each([
+  ['the user wants it out', 'Do not check the total any more', act('Open the cart')],
+  ['nobody has asked for that', 'Call it Cart', look('Open the cart', 'The total is 45')],
+])('a step that checks nothing any more is still done, if %s', async (_, text, expected) => {
+  const { store, answerTo } = await begun((prompt, tool) =>
+    tool && prompt.includes('not check the total')
+      ? callTool(tool, { meant: [{ number: 1, words: text }] })
+      : undefined,
+  );
+  store.messages.push({ id: 'm', sessionId: 'chat', role: 'user', timestamp: 1, text });
+  const empty = look('Look', 'It is empty');
+  store.plans.set('tp_1', { ...saved, steps: [look('Open the cart', 'The total is 45'), empty] });
+  await answerTo('save_test_plan', { id: 'tp_1', title: 'Cart', steps: [act('Open the cart'), empty] });
+  expect(store.plans.get('tp_1')?.steps[0]).toEqual(expected);
 });
 
 test('a plan is saved with the size in which an agent went its way', async () => {

@@ -51,7 +51,12 @@ export async function handleSaveTestPlan(
   const { args, refusal } = readToolArgs(saveTestPlan, asMeant(call.args));
   const same = args && !args.id && (await findNamesake(runtime, session, args.title));
   if (same) return refuse(tellNamesake(same));
-  return args ? savePlan(runtime, session, { ...args, steps: args.steps.map(toPlanStep) }) : refuse(refusal);
+  if (!args) return refuse(refusal);
+  const isCheck = ({ type = 'verify', criteria = [] }: (typeof args.steps)[number]) =>
+    type === 'verify' || criteria.length > 0;
+  const checks = new Set(args.steps.filter(isCheck).map(({ text }) => text));
+  const deeds = args.steps.map(({ text }) => text).filter(text => !checks.has(text));
+  return savePlan(runtime, session, { ...args, steps: args.steps.map(toPlanStep), deeds });
 }
 
 /** "It should check the total, too" wants no second plan beside one that still does not. */
@@ -67,10 +72,16 @@ async function findNamesake(
 const tellNamesake = ({ id, title }: TestPlanRecord): string =>
   `Nothing was saved: there is a plan "${title}" already. To change it, give its id, ${id}. To save another one, give that another title.`;
 
+interface WrittenPlan extends Omit<z.infer<typeof save_test_plan_schema>, 'steps'> {
+  steps: PlanStep[];
+  /** Texts of those that the model itself calls no checks. */
+  deeds?: readonly string[];
+}
+
 export async function savePlan(
   runtime: LeadAgent,
   session: ChatSession,
-  args: Omit<z.infer<typeof save_test_plan_schema>, 'steps'> & { steps: PlanStep[] },
+  args: WrittenPlan,
   others?: readonly string[],
 ): Promise<ToolCallResult> {
   const { testPlanV2Repo } = runtime.baseDeps;
@@ -79,7 +90,7 @@ export async function savePlan(
   if (args.id && !stored) {
     return refuse(`${planNotFound(args.id)} Without an id a new plan is saved.`);
   }
-  const { steps, attached, fault } = await readSteps(runtime, session, args.steps, stored);
+  const { steps, attached, fault } = await readSteps(runtime, session, args, stored);
   if (fault !== undefined) return refuse(fault);
 
   const own = await completeSteps(runtime, steps.flatMap(withOwnChecks), stored, others);
@@ -125,7 +136,7 @@ export async function savePlan(
 async function readSteps(
   runtime: LeadAgent,
   session: ChatSession,
-  told: PlanStep[],
+  { steps: told, deeds = [] }: WrittenPlan,
   stored: TestPlanRecord | undefined,
 ) {
   const written = mapTexts(told, hiderFor(runtime));
@@ -133,7 +144,11 @@ async function readSteps(
   const read = await filesOfReadPlans(runtime, session);
   const drafted = draftedSteps(runtime.turn);
   // With another file, "the same once more" is not meant to put in the old one.
-  const earlier = stored?.steps ?? [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
+  const others = [...drafted, ...(runtime.turn.attachments.length > 0 ? [] : read)];
+  // To open the cart may have been a check there. The user is asked about criteria that get lost by that, but not about a text.
+  const isDeedNow = ({ type, text, criteria = [] }: PlanStep) =>
+    type === 'verify' && deeds.includes(text) && (!stored || criteria.length > 0);
+  const earlier = (stored?.steps ?? others).filter(step => !isDeedNow(step));
   const files = [...filesOf([...read, ...drafted]), ...attached];
   const steps = keepStoredFields(written, earlier, files);
   if (steps.length === 0)

@@ -22,7 +22,7 @@ interface Duty {
 }
 
 const SAVE_THEM =
-  '[No plan has been saved yet. Call save_test_plan for each test that the user wants saved, and for no other.]';
+  '[No plan has been saved yet. Call save_test_plan for each test that the user wants saved, and for no other. If you have to know something first, ask with ask_user.]';
 
 const countTested = ({ messages }: CoordinatorTurn): number =>
   cardsOf(messages, 'findings').at(-1)?.data.tested_areas.length ?? 0;

@@ -15,6 +15,7 @@ const steps: PlanStep[] = [
   { type: 'setup', text: 'Sign in', authRole: 'login', credentialRole: 'admin' },
   { type: 'action', text: 'Open the orders' },
   { type: 'setup', text: 'Sign in again', authRole: 'login' },
+  { type: 'setup', text: 'Sign in as "Ada"', authRole: 'login', credentialRole: 'ada' },
 ];
 const CHANGE = { stepIndex: 1, action: 'update', newStep: { type: 'action', text: 'Click "Buy"' } };
 const update = (stepIndex: number, newStep: object) => ({ stepIndex, action: 'update', newStep });
@@ -25,6 +26,8 @@ test.each<[what: string, edit: ReturnType<typeof update>, outcome: object | stri
     update(1, { text: 'Log in' }),
     { authRole: 'login', credentialRole: 'admin' },
   ],
+  ['the same account in other words', update(4, { text: 'Log in ("Ada")' }), { credentialRole: 'ada' }],
+  ['another account in the text alone', update(4, { text: 'Sign in as "Bob"' }), 'credential_role_required'],
   ['one that never had an account', update(3, { text: 'Log in' }), { authRole: 'login' }],
   ['another account', update(1, { authRole: 'login', credentialRole: 'bob' }), { credentialRole: 'bob' }],
   ['half of another account', update(1, { credentialRole: 'bob' }), 'credential_role_required'],

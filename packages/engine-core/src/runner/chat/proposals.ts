@@ -1,5 +1,6 @@
 // Changes to the plan, which the user approves before they count.
 import {
+  containsWhole,
   type FileAsset,
   isRecord,
   type PlanStep,
@@ -171,8 +172,12 @@ export function normalizeCredentialRoleProposalArgs(
   const complete = (edit: unknown): unknown => {
     const { before, newStep = {} } = changeOf(plan, edit) ?? {};
     if (before?.authRole !== 'login' || namesAccount(newStep)) return edit;
-    const { credentialRole } = before;
-    const kept = { authRole: 'login', ...(credentialRole && { credentialRole }) };
+    const { credentialRole = '' } = before;
+    const names = (text: unknown) =>
+      containsWhole(textArgument(text).toLowerCase(), credentialRole.toLowerCase());
+    // 'Sign in as "Bob"', where "Ada" stood, means somebody else.
+    const isSame = !names(before.text) || names(newStep.text ?? before.text);
+    const kept = { authRole: 'login', ...(credentialRole && isSame && { credentialRole }) };
     return { ...(edit as Args), newStep: { ...newStep, ...kept } };
   };
   const { updates } = args;

@@ -52,6 +52,34 @@ test.each([
   expect(JSON.stringify(runner.requests[0]?.prompt)).toContain(JSON.stringify(told).slice(1, -1));
 });
 
+test.each<[isCheck: boolean, text: string, before?: string, ...behind: string[]]>([
+  [true, 'The total is €5'],
+  [true, '"Thanks. Come again" is shown'],
+  [true, 'Success message appears'],
+  [true, 'Es wird eine Meldung angezeigt'],
+  [true, "Un message d'erreur s'affiche."],
+  [true, 'El carrito está vacío'],
+  [false, 'The user goes on'],
+  [false, 'Die Lampe in den Warenkorb legen'],
+  [false, 'Open the page that shows it'],
+  [false, 'Type This is fine into the field'],
+  [false, 'The cart is empty, click "Pay"'],
+  [false, 'The cart is empty. Open the shop'],
+  [false, 'Once it is there, go back'],
+  [true, 'The cart is empty', 'Open the cart', 'Do not pay'],
+  // There it may be taken as given.
+  [false, 'The cart is empty', 'Open the cart', 'Click "Buy"'],
+  [false, 'The order is listed', 'Click "Buy" and make sure that "Thanks" appears'],
+])(
+  'what a plan says at its end, and checks nowhere else, is its check: %s, %s',
+  async (isCheck, text, before = 'Click "Buy"', ...behind) => {
+    const runner = newRunner({ steps: [before, text, ...behind].map(each => step(each)) });
+    await runner.run();
+    const told = textOf(runner.requests[0]!.prompt);
+    expect(told).toContain(isCheck ? `2. [VERIFY] ${text}\n   1. • ${text}` : `2. [ACTION] ${text}`);
+  },
+);
+
 test('passwords that a plan spells out are in no diagnostics, also when nobody types them', async () => {
   const steps = [step('Log in as anna@shop.test, password: hunter2!x'), step('Enter "1234" as the password')];
   const runner = newRunner({ steps });

@@ -15,6 +15,7 @@ import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
 import { endRun, freeBrowser, type RunEnd } from '../end/endRun.ts';
 import { PlanRun, type PlanTurn, type Runner } from '../planRun.ts';
 import { openRecord } from '../runRecord.ts';
+import { withStatedChecks } from '../steps/passiveSteps.ts';
 import { stagesUnderWay } from './startBudget.ts';
 import { prepare, startAddress } from './startStages.ts';
 
@@ -25,7 +26,8 @@ export async function startRun(
   authoredPlan: TestPlanRecord,
   options: StartRunOptions,
 ): Promise<void> {
-  const plan = applyCredentialRoleOverrides(authoredPlan, options.credentialRoleOverrides ?? []);
+  const wanted = applyCredentialRoleOverrides(authoredPlan, options.credentialRoleOverrides ?? []);
+  const plan = { ...wanted, steps: withStatedChecks(wanted.steps) };
   const { hasBegun } = await runtime.admission.admit('start_run', () => runtime.beginRun());
   if (!hasBegun) return;
   const run = await openRun(runtime, given, { plan, authoredPlan, options });
