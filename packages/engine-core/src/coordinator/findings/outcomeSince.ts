@@ -8,7 +8,7 @@ import {
   isDecisive,
   runVerdict,
 } from '@zorvanta/shared-types';
-import { kindOf } from '../../contracts/actionKinds.ts';
+import { INPUTS, kindOf } from '../../contracts/actionKinds.ts';
 import type { ChildState } from '../../contracts/coordinator.ts';
 import { toReportedIssue } from '../../issues/reportIssue.ts';
 import { areOnOneServer, isMetAgain, routeOf } from '../../issues/sameIssues.ts';
@@ -201,9 +201,16 @@ async function findRepetition(
   const near = agents.filter(agent =>
     page ? hasOpened(agent, seenBy(agent)) || isReloaded(agent) : isSent || isAbout(agent, issue),
   );
-  if (!control) return near.length > 0 ? 'as_before' : undefined;
-  if (agents.some(agent => hasUsedIt(agent, control) && (page || near.includes(agent)))) return 'as_before';
-  const isSame = near.length > 0 && (await wouldHaveMet(runtime, toReportedIssue(issue), control, near));
+  if (!control && near.length > 0) return 'as_before';
+  if (control && agents.some(agent => hasUsedIt(agent, control) && (page || near.includes(agent))))
+    return 'as_before';
+  // Where a dead link or a failed payment has led to, nobody comes any more once that is mended.
+  const [way] = issue.evidence?.actions ?? [];
+  const isLedThere = way !== undefined && INPUTS.includes(kindOf(way.toolName)!);
+  const used = control ?? way?.intent;
+  const witnesses = isLedThere ? agents : near;
+  const isSame =
+    used && witnesses.length > 0 && (await wouldHaveMet(runtime, toReportedIssue(issue), used, witnesses));
   return isSame ? 'otherwise' : undefined;
 }
 

@@ -86,7 +86,10 @@ export async function decideForUser(
         actionArgs: { ...actionArgs, issueDecisions: { ...issueDecisions, [issue.id]: decision } },
       };
     });
-    if (message) runtime.emit('message:added', { sessionId, message });
+    if (!message) continue;
+    // A card that follows in this turn repeats what stands there.
+    card.actionArgs = message.actionArgs;
+    runtime.emit('message:added', { sessionId, message });
   }
 }
 

@@ -54,6 +54,25 @@ test.each([
   expect(asked.filter(prompt => prompt.includes('each thing that the request wants tested'))).toEqual([]);
 });
 
+test.each([
+  ['ENOUGH', 'Gone'],
+  ['NOT_ENOUGH', 'Not clear yet'],
+])('nobody has to come to the page where a dead link had led: %s', async (use, outcome) => {
+  const chat = newCoordinator({
+    question(prompt) {
+      if (prompt.includes('An app had a defect')) return say(use);
+      return prompt.includes('known defect') ? say('GONE') : undefined;
+    },
+  });
+  const url = 'https://shop.test/crat';
+  const evidence = { actions: [{ toolName: 'click_at', intent: 'Open the cart', url }] };
+  const issue = { id: 'i1', projectId: chat.session.projectId, title, description, status: 'confirmed' };
+  chat.store.issues.set('i1', { ...issue, url, evidence, createdAt: 1, reproSteps: [] } as never);
+  chat.script(repeat);
+  await chat.runtime.sendMessage(chat.session, `[retest:i1] Re-test issue "${title}"`);
+  expect(chat.store.messages.at(-1)?.text).toMatch(new RegExp(`^\\*\\*${outcome}:`));
+});
+
 const otherDefect = callTool('report_issue', {
   ...{
     title: 'The menu covers the price',
