@@ -1,10 +1,14 @@
-import type { AppMap } from '@zorvanta/shared-types';
+import type { AppMap, AppMapSurface } from '@zorvanta/shared-types';
 
 export const EMPTY_APP_MAP: AppMap = { surfaces: [], entities: [], flows: [] };
 
 /** Whether somebody has looked around in the whole app. A test of one area leaves its page with a description only. */
 export const isAppDiscovered = (map: AppMap | null | undefined, address?: string): boolean =>
-  map?.surfaces.some(({ description, url }) => !description && isThere(url, address)) ?? false;
+  areasOfApp(map, address).length > 0;
+
+/** Those that were found by looking around in the whole app. */
+export const areasOfApp = (map: AppMap | null | undefined, address?: string): AppMapSurface[] =>
+  map?.surfaces.filter(({ description, url }) => !description && isThere(url, address)) ?? [];
 
 /** A map of the live site says nothing of the one under development. */
 function isThere(url = '', address = ''): boolean {

@@ -32,6 +32,7 @@ import type { FindingsClaims } from './claims.ts';
 import { collectPriorDraftSteps } from './drafts.ts';
 import { failingRuns } from './failingRuns.ts';
 import { buildJournalFindings, extractTestProposals } from './journal.ts';
+import { skippedAreas } from './knownApp.ts';
 import { leftOver } from './leftOver.ts';
 import { readOwnWords } from './ownWords.ts';
 import { placesLeftOut, placesOf, readProducts } from './places.ts';
@@ -194,7 +195,7 @@ async function buildFindings(
     };
   };
   const found = await collect();
-  const left = leftOver(runtime);
+  const left = leftOver(runtime, isFocused ? [] : await skippedAreas(runtime, session));
   const testers = [...children, ...runsOfWork(turn)];
   const leftPlaces = placesLeftOut(runtime, session, testers);
   const reasons = new Map([...left, ...leftPlaces].map(({ area, reason }) => [areaLabelKey(area), reason]));

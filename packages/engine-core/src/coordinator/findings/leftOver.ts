@@ -14,7 +14,8 @@ import { messagesOfWork, runsOfWork, workBeganAt } from './sameWork.ts';
 
 type UntestedArea = FindingsVerdict['not_tested'][number];
 
-export function leftOver(runtime: LeadAgent): UntestedArea[] {
+/** `skipped`: areas of an app that is known from earlier tests. */
+export function leftOver(runtime: LeadAgent, skipped: readonly UntestedArea[]): UntestedArea[] {
   const { turn } = runtime;
   const stopped = testersOf(turn).filter(child => wasGivenUp(child) && !isOfOtherTask(turn, child));
   const left = [
@@ -28,6 +29,7 @@ export function leftOver(runtime: LeadAgent): UntestedArea[] {
       .map(run => ({ area: run.label, reason: whyNotTested(run) })),
     ...leftOfScope(runtime),
     ...leftOnCard(turn),
+    ...skipped,
   ].filter(({ area, reason }) => areaLabelKey(area) && !isNoGap(reason) && isNobodysWork(runtime, area));
   return [...Map.groupBy(left, ({ area }) => areaLabelKey(area)).values()].map(([first]) => first!);
 }
