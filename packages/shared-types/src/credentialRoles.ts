@@ -27,6 +27,14 @@ export function credentialNameKey(name: string): string {
   return name.trim().toLowerCase();
 }
 
+/** The account that is meant by a name. Colleagues may have stored one as "Admin", and another one as "admin". */
+export const accountCalled = <Account extends { name: string }>(
+  name: string,
+  accounts: readonly Account[],
+): Account | undefined =>
+  accounts.find(each => each.name === name) ??
+  accounts.find(each => credentialNameKey(each.name) === credentialNameKey(name));
+
 export function resolveCredentialRole(
   requestedValue: unknown,
   catalog: readonly string[],

@@ -1,5 +1,6 @@
 import { nameForLogin } from '@zorvanta/engine-core';
 import {
+  accountCalled,
   CREDENTIALS_SECTION_PATH,
   type CredentialRecord,
   credentialNameKey,
@@ -160,12 +161,10 @@ export const saveCredentialAction = atom(
         const { credentials } = getPlatform().data;
         const listed = await credentials.list({ projectId }, { fromHere: true });
         const known = listed.filter(({ pooled }) => !pooled);
-        // Colleagues may have stored one as "Admin", and another one as "admin".
-        const called =
-          known.find(each => each.name === wanted) ??
-          known.find(each => credentialNameKey(each.name) === credentialNameKey(wanted));
         // Whoever gives no login means the account that signs in so, and never one of somebody else that is called so.
-        const name = login?.trim() ? (called?.name ?? wanted) : nameForLogin(wanted, known);
+        const name = login?.trim()
+          ? (accountCalled(wanted, known)?.name ?? wanted)
+          : nameForLogin(wanted, known);
         const now = Date.now();
         const recordOf = async (name: string): Promise<CredentialRecord> => {
           const same = known.find(credential => credential.name === name);

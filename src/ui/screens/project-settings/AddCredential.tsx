@@ -1,6 +1,6 @@
 import { nameForLogin } from '@zorvanta/engine-core';
 import { type CredentialEntry, type CredentialPool, putPoolCredential } from '@zorvanta/platform';
-import { credentialNameKey } from '@zorvanta/shared-types';
+import { accountCalled } from '@zorvanta/shared-types';
 import { type ChangeEvent, useId, useState } from 'react';
 import { Field, Input } from '../../kit/Input.tsx';
 import { RadioGroup } from '../../kit/Toggles.tsx';
@@ -35,8 +35,7 @@ export function AddCredential({ projectId, credentials, pool, onPoolChange }: Ad
   const [login, role, secret] = [typed.login.trim(), typed.role.trim(), typed.secret.trim()];
   const isTeam = scope === 'team';
   // An account without a role goes by its login, unless another one is called so.
-  const same = credentials.find(each => credentialNameKey(each.name) === credentialNameKey(role));
-  const name = same?.name ?? (role || nameForLogin(login, credentials));
+  const name = accountCalled(role, credentials)?.name ?? (role || nameForLogin(login, credentials));
   const isKnown = !isTeam && credentials.some(credential => credential.name === name);
   const roles = [...pool.items, ...credentials.filter(credential => credential.login)].map(
     known => known.name,

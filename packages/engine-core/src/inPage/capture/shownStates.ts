@@ -57,7 +57,8 @@ export function shownStates(): ShownState[] {
       for (const label of labelsOf(input))
         if (label.checkVisibility()) add(withLikes(label), { checked: true });
   }
-  for (const tree of [document, ...shadowTrees()])
+  const trees = [document, ...shadowTrees()];
+  for (const tree of trees)
     for (const slider of tree.querySelectorAll(DRAWN_SLIDERS))
       add([slider], { text: slider.ariaValueText || slider.ariaValueNow! });
   const goOnColouring = showLastColours();
@@ -77,7 +78,7 @@ export function shownStates(): ShownState[] {
   for (const { control, name } of controlsWithoutName()) add([control], { name });
   for (const { cell, column } of spannedCells()) add([cell], { column });
   for (const { entry, day } of calendarEntries()) add(entry, { 'calendar-day': day });
-  for (const tree of [document, ...shadowTrees()])
+  for (const tree of trees)
     for (const editor of tree.querySelectorAll(PLAIN_EDITORS))
       if (isTextField(editor)) add(withLikes(editor), { editable: true });
   // The driver leaves the box out that says so, and then the names of all that is in it seem to have gone.

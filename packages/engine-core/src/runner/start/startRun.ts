@@ -15,7 +15,7 @@ import { attemptConcludingRunComplete } from '../end/concludingTurn.ts';
 import { endRun, freeBrowser, type RunEnd } from '../end/endRun.ts';
 import { PlanRun, type PlanTurn, type Runner } from '../planRun.ts';
 import { openRecord } from '../runRecord.ts';
-import { withStatedChecks } from '../steps/passiveSteps.ts';
+import { withStatedChecks } from '../steps/statedChecks.ts';
 import { stagesUnderWay } from './startBudget.ts';
 import { prepare, startAddress } from './startStages.ts';
 
